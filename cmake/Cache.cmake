@@ -1,0 +1,15 @@
+# ccache, set up so that a file compiled in one checkout is found again in any other: paths are taken relative to the
+# checkout and mapped in debug information, and a precompiled header counts by its content.
+
+find_program(KORVO_CCACHE ccache REQUIRED)
+set(launcher
+    /usr/bin/env
+    CCACHE_BASEDIR=${CMAKE_SOURCE_DIR}
+    CCACHE_NOHASHDIR=1
+    CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime
+    CCACHE_MAXSIZE=20G
+    ${KORVO_CCACHE})
+set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
+set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
+
+add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}/=)

@@ -1,0 +1,117 @@
+# A room is a folder of code and a static library of its own. Its CMakeLists.txt says what it uses:
+#
+#     korvo_room(USES base core host/platform LIBRARIES korvo::sqlite lz4)
+#
+# The library takes every *.cpp of the folder and the folders below; new files need no edit. Apart from it stand:
+#
+#     Name.test.cpp    all of them make the room's test program, ROOM-tests (host/store: host-store-tests)
+#     Name.bench.cpp   each is a program of its own, Name-bench, in release builds
+#     main.cpp         belongs to a program: korvo_program(korvo-host main.cpp)
+#
+# Targets are named after the folder: host/store is host-store.
+
+# Adds each folder of the list that has a CMakeLists.txt, in the list's order.
+function(korvo_add_rooms list)
+    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${list})
+    file(STRINGS ${list} lines REGEX "^[^#]")
+    string(REPLACE " " ";" rooms "${lines}")
+    set_property(GLOBAL PROPERTY korvo_rooms ${rooms})
+
+    file(GLOB found CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} */CMakeLists.txt host/*/CMakeLists.txt)
+    foreach(room IN LISTS rooms)
+        if("${room}/CMakeLists.txt" IN_LIST found)
+            add_subdirectory(${room})
+        endif()
+    endforeach()
+endfunction()
+
+function(korvo_room)
+    cmake_parse_arguments(PARSE_ARGV 0 room "" "" "USES;LIBRARIES;TEST_PROGRAMS")
+    if(room_UNPARSED_ARGUMENTS)
+        message(FATAL_ERROR "korvo_room doesn't know ${room_UNPARSED_ARGUMENTS}")
+    endif()
+    korvo_room_name(name)
+    korvo_used_rooms(used ${room_USES})
+
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp *.c)
+    set(tests ${sources})
+    set(benchmarks ${sources})
+    list(FILTER tests INCLUDE REGEX "\\.test\\.cpp$")
+    list(FILTER benchmarks INCLUDE REGEX "\\.bench\\.cpp$")
+    list(FILTER sources EXCLUDE REGEX "\\.(test|bench|fuzz)\\.cpp$|/main\\.cpp$")
+
+    if(sources)
+        add_library(${name} STATIC ${sources})
+        set_target_properties(${name} PROPERTIES OUTPUT_NAME korvo-${name})
+        target_link_libraries(${name} PUBLIC ${used} PRIVATE ${room_LIBRARIES})
+        korvo_precompile(${name} korvo-standard)
+    else()
+        add_library(${name} INTERFACE)
+        target_link_libraries(${name} INTERFACE ${used})
+    endif()
+
+    if(tests)
+        add_executable(${name}-tests ${tests})
+        target_link_libraries(${name}-tests PRIVATE ${name} ${room_LIBRARIES} gmock gtest gtest_main)
+        korvo_precompile(${name}-tests korvo-standard-tests)
+        if(room_TEST_PROGRAMS)
+            add_dependencies(${name}-tests ${room_TEST_PROGRAMS})
+        endif()
+        add_test(NAME ${name} COMMAND ${name}-tests WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+    endif()
+
+    if(KORVO_BUILD STREQUAL "release")
+        foreach(benchmark IN LISTS benchmarks)
+            get_filename_component(program ${benchmark} NAME_WE)
+            korvo_program(${program}-bench ${benchmark} LIBRARIES ${room_LIBRARIES} benchmark_main benchmark)
+        endforeach()
+    endif()
+endfunction()
+
+# A program in bin/, from its own sources and the room that it stands in: korvo_program(NAME SOURCE... [LIBRARIES ...])
+function(korvo_program program)
+    cmake_parse_arguments(PARSE_ARGV 1 program "" "" "LIBRARIES")
+    korvo_room_name(name)
+    add_executable(${program} ${program_UNPARSED_ARGUMENTS})
+    target_link_libraries(${program} PRIVATE ${name} ${program_LIBRARIES})
+    korvo_precompile(${program} korvo-standard)
+endfunction()
+
+function(korvo_room_name result)
+    file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+    string(REPLACE "/" "-" name ${folder})
+    set(${result} ${name} PARENT_SCOPE)
+endfunction()
+
+# The targets of the rooms named. One that has no code yet is passed over; one that doesn't stand above is refused.
+function(korvo_used_rooms result)
+    get_property(rooms GLOBAL PROPERTY korvo_rooms)
+    file(RELATIVE_PATH self ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+    list(FIND rooms ${self} own_place)
+    set(targets)
+    foreach(room IN LISTS ARGN)
+        list(FIND rooms ${room} place)
+        if(place EQUAL -1 OR NOT place LESS own_place)
+            message(FATAL_ERROR "${self} can't use ${room}, which doesn't stand above it in cmake/rooms.txt.")
+        endif()
+        string(REPLACE "/" "-" target ${room})
+        if(TARGET ${target})
+            list(APPEND targets ${target})
+        endif()
+    endforeach()
+    set(${result} ${targets} PARENT_SCOPE)
+endfunction()
+
+# The standard library and fmt are parsed once for all rooms, and once more with GoogleTest for all tests.
+function(korvo_precompile target header)
+    target_precompile_headers(${target} REUSE_FROM ${header})
+endfunction()
+
+file(WRITE ${CMAKE_BINARY_DIR}/empty.cpp.new "")
+file(COPY_FILE ${CMAKE_BINARY_DIR}/empty.cpp.new ${CMAKE_BINARY_DIR}/empty.cpp ONLY_IF_DIFFERENT)
+add_library(korvo-standard OBJECT ${CMAKE_BINARY_DIR}/empty.cpp)
+target_precompile_headers(korvo-standard PRIVATE $<$<COMPILE_LANGUAGE:CXX>:${CMAKE_SOURCE_DIR}/base/Standard.h>)
+add_library(korvo-standard-tests OBJECT ${CMAKE_BINARY_DIR}/empty.cpp)
+target_precompile_headers(korvo-standard-tests PRIVATE
+    $<$<COMPILE_LANGUAGE:CXX>:${CMAKE_SOURCE_DIR}/base/Standard.h> $<$<COMPILE_LANGUAGE:CXX>:<gmock/gmock.h$<ANGLE-R>>
+    $<$<COMPILE_LANGUAGE:CXX>:<gtest/gtest.h$<ANGLE-R>>)

@@ -1,0 +1,7 @@
+#include <cstdio>
+
+int main()
+{
+    std::puts("usage: korvo-host COMMAND [ARGUMENTS]");
+    return 0;
+}
