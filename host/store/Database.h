@@ -1,0 +1,41 @@
+#pragma once
+
+#include "host/store/Durability.h"
+#include "host/store/StatementCache.h"
+#include "host/store/StoreKeys.h"
+
+#include <functional>
+#include <mutex>
+#include <string>
+
+namespace korvo::host {
+
+// The encrypted file "host.sqlite" and what all connections of the process to it share. It must outlive them.
+//
+// While one of them is open, the process must not open and close the file or its "-shm" by other means: closing would
+// drop the locks that SQLite holds on it.
+class Database {
+public:
+    Database(std::string path, PageKey key) : path_(std::move(path)), key_(std::move(key)), durability_(path_) {}
+
+    const std::string& path() const { return path_; }
+    const PageKey& key() const { return key_; }
+
+    Durability& durability() { return durability_; }
+    StatementCache& statements() { return statements_; }
+
+    // Held by the connection that writes. Readers never take it.
+    std::mutex& writer() { return writer_; }
+
+    // Where the lines go that a transaction leaves to the host's log.
+    std::function<void(std::string_view)> log = [](std::string_view) {};
+
+private:
+    const std::string path_;
+    const PageKey key_;
+    std::mutex writer_;
+    StatementCache statements_;
+    Durability durability_;
+};
+
+} // namespace korvo::host

@@ -1,0 +1,135 @@
+#pragma once
+
+#include "host/store/Statement.h"
+
+#include <array>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+struct sqlite3;
+
+namespace korvo::host {
+
+class Database;
+struct StoreStatistics;
+
+// One connection to the host's encrypted database. A thread uses its own connection, or one that nobody else uses at the
+// time; opening one costs some 20 ms, so keep it.
+//
+//     auto change = TRY(Transaction::begin(store));
+//     TRY(store.execute(insertDevice, id, name));
+//     TRY(store.execute(forgetInvite, invite));
+//     return change.commit();
+class Store {
+public:
+    enum class Access { readOnly, readWrite, create };
+
+    // What `commit` waits for. The event loop's connection never waits: whatever tells others of its changes waits
+    // until `Durability` reports their generation.
+    enum class Commits { waitForDisk, returnAtOnce };
+
+    static Result<std::unique_ptr<Store>> open(Database& database, Access access, Commits commits = Commits::waitForDisk);
+    ~Store();
+    Store(const Store&) = delete;
+    Store& operator=(const Store&) = delete;
+
+    // A statement with its arguments, ready to step. Text and bytes among them must outlive it.
+    template <class... Values>
+    Result<StoreStatement> prepare(Sql sql, Values&&... values)
+    {
+        static_assert((outlivesItsExpression<Values&&> && ...), "the statement reads this later: give it a name first");
+        return prepareAndBind(sql, std::array<Argument, sizeof...(Values)>{Argument(values)...});
+    }
+
+    // One statement that gives no rows, in the open transaction or in one of its own: the number of rows changed.
+    // One that does give a row is undone and fails with `StorageFailed`.
+    template <class... Values>
+    Result<std::int64_t> execute(Sql sql, const Values&... values)
+    {
+        return executeBound(sql, std::array<Argument, sizeof...(Values)>{Argument(values)...});
+    }
+
+    // The first column of the only row; no row is `IncompatibleStorage`.
+    template <class... Values>
+    Result<std::int64_t> queryInteger(Sql sql, const Values&... values)
+    {
+        return queryIntegerBound(sql, std::array<Argument, sizeof...(Values)>{Argument(values)...});
+    }
+
+    // Several statements of the program's own, such as a migration step; the text ends with a zero. A script that begins
+    // and commits a transaction itself runs outside of one.
+    Outcome runScript(const char* script);
+
+    // `pragma` is "PRAGMA integrity_check" or "PRAGMA quick_check"; anything but "ok" is `CorruptStorage`.
+    Outcome checkIntegrity(Sql pragma);
+
+    // Write transactions, one at a time in the process. After a failed `commit` the transaction is still open: roll it
+    // back. But `StorageFlushFailed` means that the rows may have been saved: they are neither undone nor to be written
+    // again. `Transaction` does all this by itself.
+    Outcome begin();
+    Outcome commit();
+    Outcome rollback(); // nothing without a transaction
+    bool inTransaction() const { return inTransaction_; }
+
+    // Waits until everything committed so far, by anyone, is on disk. An effect that can't be taken back comes after it.
+    Outcome commitBarrier();
+
+    // A line for the host's log, written if and when the open transaction is committed.
+    void logOnCommit(std::string_view line);
+
+    // While set, no write transaction begins on this connection: `StorageBusy`.
+    void hold(bool held) { held_ = held; }
+
+    // Raised by each statement marked "/* overview */" that changed a row.
+    std::uint64_t overviewRevision() const { return overviewRevision_; }
+
+    const StoreStatistics& statistics() const { return *statistics_; }
+    Database& database() { return database_; }
+    sqlite3* handle() { return handle_; } // for the few calls that have no form here, such as a backup
+
+private:
+    friend class StoreStatement;
+
+    Store(Database& database, Commits commits);
+    Outcome configure(Access access);
+    Result<StoreStatement> prepareAndBind(Sql sql, std::span<const Argument> arguments);
+    Result<std::int64_t> executeBound(Sql sql, std::span<const Argument> arguments);
+    Result<std::int64_t> queryIntegerBound(Sql sql, std::span<const Argument> arguments);
+    Result<std::int64_t> change(Sql sql, std::span<const Argument> arguments);
+    Outcome matchSynchronous();
+    Outcome settle();
+    void endTransaction();
+    Error failure() const;
+
+    Database& database_;
+    sqlite3* handle_ = nullptr;
+    const Commits commits_;
+    bool inTransaction_ = false;
+    bool held_ = false;
+    bool synchronousNormal_ = false;
+    std::uint64_t lastCommit_ = 0; // the generation of this connection's latest commit
+    std::uint64_t overviewRevision_ = 1;
+    std::vector<std::string> pendingLog_;
+    std::unique_ptr<StoreStatistics> statistics_;
+};
+
+// A write transaction that is undone unless it is committed. Begun inside an open one it joins that: then `commit` does
+// nothing, and whoever opened the outer one must undo it when the inner part fails.
+class [[nodiscard]] Transaction {
+public:
+    static Result<Transaction> begin(Store& store);
+    Transaction(Transaction&& other) noexcept : store_(std::exchange(other.store_, nullptr)) {}
+    Transaction& operator=(Transaction&&) = delete;
+    ~Transaction();
+
+    Outcome commit();
+
+private:
+    explicit Transaction(Store* store) : store_(store) {}
+
+    Store* store_; // none when it joined or has ended
+};
+
+} // namespace korvo::host

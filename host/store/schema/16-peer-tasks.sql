@@ -1,0 +1,20 @@
+-- Tasks and messages that cross to another person's host.
+CREATE TABLE a2a_peer_tasks(account BLOB NOT NULL,id BLOB NOT NULL,direction TEXT NOT NULL,tag BLOB NOT NULL,mid TEXT NOT NULL,body BLOB NOT NULL,result BLOB NOT NULL,expires INTEGER NOT NULL,reply_to BLOB NOT NULL,last INTEGER NOT NULL,state TEXT NOT NULL,seq INTEGER NOT NULL,wire BLOB,sealed BLOB,parent BLOB,transport TEXT,stream_gap INTEGER NOT NULL DEFAULT 0,first_state TEXT,first_released INTEGER,ack_ms INTEGER,late_ack INTEGER NOT NULL DEFAULT 0,PRIMARY KEY(account,id));
+CREATE UNIQUE INDEX a2a_peer_message ON a2a_peer_tasks(account,direction,mid) WHERE mid<>'';
+CREATE INDEX a2a_peer_out_sequence ON a2a_peer_tasks(account,direction,tag,seq);
+CREATE INDEX a2a_peer_reply ON a2a_peer_tasks(account,reply_to,direction,state);
+CREATE INDEX a2a_peer_part_parent ON a2a_peer_tasks(account,parent) WHERE parent IS NOT NULL;
+CREATE INDEX a2a_peer_task_expiry ON a2a_peer_tasks(state,expires);
+CREATE TABLE a2a_peer_receipts(command TEXT PRIMARY KEY,account BLOB NOT NULL,id BLOB NOT NULL,digest BLOB NOT NULL,FOREIGN KEY(account,id) REFERENCES a2a_peer_tasks(account,id));
+CREATE TABLE a2a_peer_inbox(account BLOB NOT NULL,id BLOB NOT NULL,task BLOB NOT NULL,tag BLOB NOT NULL,seq INTEGER NOT NULL,stored INTEGER NOT NULL,expires INTEGER NOT NULL,record BLOB NOT NULL,origin INTEGER NOT NULL CHECK(origin IN (1,2)),ack_pending INTEGER NOT NULL DEFAULT 1,part_base INTEGER,part_no INTEGER NOT NULL,arrival INTEGER NOT NULL,ordering TEXT,released INTEGER,gap_from INTEGER,gap_to INTEGER,PRIMARY KEY(account,id),FOREIGN KEY(account,task) REFERENCES a2a_peer_tasks(account,id));
+CREATE INDEX a2a_peer_arrival ON a2a_peer_inbox(tag,arrival);
+CREATE INDEX a2a_peer_part_group ON a2a_peer_inbox(account,tag,part_base,part_no) WHERE part_base IS NOT NULL;
+CREATE INDEX a2a_peer_in_rate ON a2a_peer_inbox(account,stored);
+CREATE INDEX a2a_peer_seen_expiry ON a2a_peer_inbox(account,expires);
+CREATE INDEX a2a_peer_ack_pending ON a2a_peer_inbox(account,stored) WHERE ack_pending=1;
+CREATE INDEX a2a_peer_order ON a2a_peer_inbox(account,tag,seq) WHERE released IS NOT NULL;
+CREATE INDEX a2a_peer_pending ON a2a_peer_inbox(account,tag,seq) WHERE released IS NULL;
+CREATE INDEX a2a_peer_due ON a2a_peer_inbox(stored) WHERE released IS NULL;
+CREATE UNIQUE INDEX a2a_peer_released ON a2a_peer_inbox(released);
+UPDATE meta SET value='c3b868c668f235a8' WHERE key='schema_digest';
+PRAGMA user_version=16;

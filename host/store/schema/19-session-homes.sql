@@ -1,0 +1,3 @@
+CREATE TABLE session_homes(session TEXT NOT NULL PRIMARY KEY REFERENCES sessions(id) ON DELETE CASCADE,role_name TEXT NOT NULL DEFAULT '' CHECK(octet_length(role_name)<=128 AND instr(role_name,char(0))=0),description TEXT NOT NULL DEFAULT '' CHECK(octet_length(description)<=512 AND instr(description,char(0))=0),instructions TEXT NOT NULL DEFAULT '' CHECK(octet_length(instructions)<=4096 AND instr(instructions,char(0))=0),memory TEXT NOT NULL DEFAULT '' CHECK(octet_length(memory)<=8192 AND instr(memory,char(0))=0));
+UPDATE meta SET value='8d7f7c2bcdeb230b' WHERE key='schema_digest';
+PRAGMA user_version=19;

@@ -1,0 +1,2 @@
+CREATE TABLE IF NOT EXISTS trust_devices(generation TEXT NOT NULL,key TEXT NOT NULL,name TEXT NOT NULL,state TEXT NOT NULL,permission TEXT NOT NULL,ceiling TEXT NOT NULL,enrollment_command TEXT NOT NULL UNIQUE,created_at INTEGER NOT NULL,PRIMARY KEY(generation,key));
+CREATE TABLE IF NOT EXISTS trust_invites(generation TEXT NOT NULL,id TEXT PRIMARY KEY,psk TEXT NOT NULL,permission TEXT NOT NULL,expires_at INTEGER NOT NULL,consumed TEXT NOT NULL DEFAULT '',revoked INTEGER NOT NULL DEFAULT 0);

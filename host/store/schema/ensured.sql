@@ -1,0 +1,28 @@
+-- Made on every start where missing, before the steps from an older version.
+CREATE INDEX IF NOT EXISTS commands_asset_state ON commands(asset,state);
+CREATE INDEX IF NOT EXISTS provider_records_first_sequence ON provider_records(session,incarnation,first_sequence);
+CREATE INDEX IF NOT EXISTS provider_records_last_sequence ON provider_records(session,incarnation,last_sequence);
+CREATE TABLE IF NOT EXISTS attention_request_ids(key BLOB PRIMARY KEY CHECK(length(key)=32),request_id TEXT NOT NULL);
+CREATE TABLE IF NOT EXISTS preview_grants(id TEXT PRIMARY KEY,command_id TEXT NOT NULL UNIQUE REFERENCES commands(id),creator TEXT NOT NULL,browser TEXT NOT NULL UNIQUE,session TEXT NOT NULL,incarnation TEXT NOT NULL,port INTEGER NOT NULL,ipv6 INTEGER NOT NULL,issued_at INTEGER NOT NULL,expires_at INTEGER NOT NULL,revoked INTEGER NOT NULL DEFAULT 0);
+CREATE TABLE IF NOT EXISTS relay_retirements(version INTEGER PRIMARY KEY CHECK(version=1),command_id TEXT NOT NULL UNIQUE REFERENCES commands(id),created_at INTEGER NOT NULL);
+CREATE TABLE IF NOT EXISTS relay_generations(version INTEGER PRIMARY KEY CHECK(version=2),epoch INTEGER NOT NULL CHECK(epoch BETWEEN 0 AND 4294967295),url TEXT NOT NULL,route TEXT NOT NULL,auth_public TEXT NOT NULL,command_id TEXT NOT NULL UNIQUE REFERENCES commands(id),created_at INTEGER NOT NULL);
+CREATE TABLE IF NOT EXISTS draft_offers(position INTEGER PRIMARY KEY AUTOINCREMENT,id TEXT NOT NULL UNIQUE,session TEXT NOT NULL,incarnation TEXT NOT NULL,sender TEXT NOT NULL,sender_name TEXT NOT NULL,recipient TEXT NOT NULL,source_revision TEXT NOT NULL,text TEXT NOT NULL,state TEXT NOT NULL,created_at INTEGER NOT NULL,expires_at INTEGER NOT NULL,digest BLOB NOT NULL);
+CREATE INDEX IF NOT EXISTS draft_mailbox ON draft_offers(recipient,state,position);
+CREATE TABLE IF NOT EXISTS push_registrations(device TEXT PRIMARY KEY REFERENCES remote_devices(key),key_id TEXT NOT NULL,subject TEXT NOT NULL,grant TEXT NOT NULL,expires_at INTEGER NOT NULL,preferences INTEGER NOT NULL,state TEXT NOT NULL);
+CREATE TABLE IF NOT EXISTS push_deliveries(id INTEGER PRIMARY KEY AUTOINCREMENT,device TEXT NOT NULL,attention INTEGER NOT NULL,key_id TEXT NOT NULL,created_at INTEGER NOT NULL,next_at INTEGER NOT NULL,attempts INTEGER NOT NULL DEFAULT 0,packet TEXT NOT NULL DEFAULT '',state TEXT NOT NULL DEFAULT 'pending',phase INTEGER NOT NULL DEFAULT 0 CHECK(phase IN (0,1,2)),mode TEXT NOT NULL DEFAULT 'unrouted' CHECK(mode IN ('unrouted','loud','urgent','quiet','passive')),UNIQUE(device,attention,phase));
+CREATE INDEX IF NOT EXISTS push_due ON push_deliveries(state,next_at);
+CREATE TABLE IF NOT EXISTS overview_clock(id INTEGER PRIMARY KEY CHECK(id=1),revision INTEGER NOT NULL);
+INSERT OR IGNORE INTO overview_clock VALUES(1,1);
+CREATE TRIGGER IF NOT EXISTS overview_session_insert AFTER INSERT ON sessions BEGIN UPDATE overview_clock SET revision=revision+1; END;
+CREATE TRIGGER IF NOT EXISTS overview_session_update AFTER UPDATE OF incarnation,state,provider,project,exit_status ON sessions BEGIN UPDATE overview_clock SET revision=revision+1; END;
+CREATE TRIGGER IF NOT EXISTS overview_provider_insert AFTER INSERT ON provider_sessions BEGIN UPDATE overview_clock SET revision=revision+1; END;
+CREATE TRIGGER IF NOT EXISTS overview_provider_update AFTER UPDATE OF provider_id,phase ON provider_sessions BEGIN UPDATE overview_clock SET revision=revision+1; END;
+CREATE TRIGGER IF NOT EXISTS overview_step_update AFTER UPDATE OF step_number ON provider_sessions WHEN NEW.step_number>OLD.step_number BEGIN UPDATE overview_clock SET revision=revision+1; END;
+CREATE TRIGGER IF NOT EXISTS overview_attention_insert AFTER INSERT ON attention BEGIN UPDATE overview_clock SET revision=revision+1; END;
+CREATE TRIGGER IF NOT EXISTS overview_attention_update AFTER UPDATE OF handled ON attention BEGIN UPDATE overview_clock SET revision=revision+1; END;
+CREATE TRIGGER IF NOT EXISTS overview_queued_insert AFTER INSERT ON queued_tasks BEGIN UPDATE overview_clock SET revision=revision+1; END;
+CREATE TRIGGER IF NOT EXISTS overview_queued_update AFTER UPDATE OF state ON queued_tasks BEGIN UPDATE overview_clock SET revision=revision+1; END;
+CREATE TABLE IF NOT EXISTS attention_cleared(sequence INTEGER PRIMARY KEY AUTOINCREMENT,attention INTEGER NOT NULL,session TEXT NOT NULL,incarnation TEXT NOT NULL,resolution TEXT NOT NULL CHECK(resolution IN ('answered','approved','denied','dismissed','withdrawn','expired')),device TEXT,at INTEGER NOT NULL);
+CREATE TABLE IF NOT EXISTS attention_clear_context(id INTEGER PRIMARY KEY CHECK(id=1),resolution TEXT NOT NULL,device TEXT);
+CREATE TRIGGER IF NOT EXISTS attention_cleared_record AFTER UPDATE OF handled ON attention WHEN OLD.handled=0 AND NEW.handled=1 BEGIN INSERT INTO attention_cleared(attention,session,incarnation,resolution,device,at) VALUES(NEW.id,NEW.session,NEW.incarnation,COALESCE((SELECT resolution FROM attention_clear_context WHERE id=1),'withdrawn'),(SELECT device FROM attention_clear_context WHERE id=1),CAST(strftime('%s','now') AS INTEGER)); DELETE FROM attention_clear_context; DELETE FROM attention_cleared WHERE at<CAST(strftime('%s','now') AS INTEGER)-604800 AND sequence<=(SELECT MAX(sequence) FROM attention_cleared)-4096; END;
+CREATE TRIGGER IF NOT EXISTS push_attention_cleared AFTER UPDATE OF handled ON attention WHEN OLD.handled=0 AND NEW.handled=1 BEGIN INSERT OR IGNORE INTO push_deliveries(device,attention,key_id,created_at,next_at,phase,mode) SELECT device,attention,key_id,CAST(strftime('%s','now') AS INTEGER),CAST(strftime('%s','now') AS INTEGER),1,'passive' FROM push_deliveries WHERE attention=NEW.id AND phase IN (0,2) AND (state='sent' OR (state='pending' AND packet<>'')); END;
