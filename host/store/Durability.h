@@ -16,10 +16,10 @@ namespace korvo::host {
 class Store;
 
 // Brings commits to disk. Each commit has a generation, one higher than the last. While the thread runs, it flushes the
-// database's log for a whole burst of commits at once, and copies the log back into the database when nobody waits or
-// the log has grown long. Without it, each commit flushes for itself.
+// database's log once for a whole burst of commits, and copies the log back into the database when nobody waits or the
+// log has grown long. Without it, SQLite flushes at each commit.
 //
-// A flush that failed is final: what the system dropped then can't be known, so from then on nothing is reported as saved.
+// A flush that failed is final: what the system dropped then can't be known, so from then on nothing counts as saved.
 class Durability {
 public:
     using Generation = std::uint64_t;
@@ -27,22 +27,22 @@ public:
     explicit Durability(const std::string& databasePath);
     ~Durability(); // stops
 
-    // Starts the thread with a connection of its own. `wake` is called on the thread, after a flush that
-    // `isDurableOrWake` asked about and after a failure. `SystemResources` when there can be no thread.
+    // Starts the thread with a connection of its own. `wake` is called on any thread: after a flush that
+    // `isDurableOrWake` asked for, and after a failure. `SystemResources` when there can be no thread.
     Outcome start(std::unique_ptr<Store> connection, std::function<void()> wake = {});
 
     // Flushes what is still open and ends the thread.
     void stop();
 
-    Generation current() const { return current_.load(); } // of the latest commit of any connection
-    Generation durable() const { return durable_.load(); } // everything up to here is on disk
-    bool running() const { return running_.load(); }
-    bool lost() const { return lost_.load(); } // a flush has failed
+    Generation current() const { return current_; } // of the latest commit, by any connection
+    Generation durable() const { return durable_; } // everything up to here is on disk
+    bool running() const { return running_; }
+    bool lost() const { return lost_; } // a flush has failed
 
     // False when this generation isn't on disk yet: then `wake` is called after the next flush, to ask again.
     bool isDurableOrWake(Generation generation);
 
-    // Returns when everything up to this generation is on disk, or `StorageFlushFailed`.
+    // Returns when everything up to this generation is on disk, or with `StorageFlushFailed`.
     Outcome waitFor(Generation generation);
     Outcome flushNow() { return waitFor(current()); }
 
@@ -52,12 +52,12 @@ public:
         std::uint64_t flushNanoseconds;
         std::uint64_t largestLogBytes;
     };
-    Figures figures() const;
+    Figures figures() const { return {current_, flushes_, flushNanoseconds_, largestLogBytes_}; }
 
-    // For the store's connections: a commit left the log with this many pages; a commit whose log SQLite has flushed
-    // itself only lacks the directory; SQLite met a flush that failed.
+    // The store's connections report here: a commit, after which the log has so many pages; a commit for which SQLite
+    // flushed the log itself, so that only the folder is left to flush; a flush that failed inside SQLite.
     Generation committed(int logPages);
-    Outcome flushDirectory(Generation generation);
+    Outcome flushFolder(Generation generation);
     void lose();
 
     // From this many pages on the log is to be copied back.
@@ -65,20 +65,14 @@ public:
 
 private:
     void run();
-    Outcome flush(Generation upTo);
-    bool flushLog();
-    bool openLog();
     void checkpoint();
-    bool checkpointOnce();
-    void measureLog();
-    void reached(Generation generation);
-
-    // Under steady writing nobody ever stops waiting; from here on the writers are held up for a moment. It is also the
-    // size to which SQLite cuts the log's file back.
-    static constexpr int longestLogPages = 2 * checkpointPages;
+    void copyLogBack();
+    Outcome flush(Generation upTo);
+    template <class Flush>
+    Outcome flushWith(Generation upTo, Flush flush);
 
     const std::string logPath_;
-    const std::string directory_;
+    const std::string folder_;
     std::unique_ptr<Store> connection_;
     std::function<void()> wake_;
     std::thread thread_;
@@ -89,6 +83,7 @@ private:
     std::atomic<bool> lost_ = false;
     std::atomic<bool> wakeWanted_ = false;
     std::atomic<int> logPages_ = 0;
+    int longestLog_ = 0; // in pages; beyond it the writers are held up
 
     std::mutex mutex_; // never held during a flush
     std::condition_variable work_;
@@ -96,9 +91,8 @@ private:
     bool checkpointWanted_ = false;
     bool stopping_ = false;
 
-    std::mutex logMutex_; // held during a flush
-    int log_ = -1;
-
+    std::mutex flushing_;
+    int log_ = -1; // the log's file, while the thread runs
     std::atomic<std::uint64_t> flushes_ = 0;
     std::atomic<std::uint64_t> flushNanoseconds_ = 0;
     std::atomic<std::uint64_t> largestLogBytes_ = 0;

@@ -107,7 +107,7 @@ public:
 private:
     friend class Store;
     StoreStatement(Store& store, Sql sql, sqlite3_stmt* statement) : store_(&store), sql_(sql), statement_(statement) {}
-    Outcome bind(const Argument* arguments, std::size_t count);
+    Outcome bind(std::span<const Argument> arguments);
 
     Store* store_;
     Sql sql_;

@@ -51,7 +51,9 @@ private:
         std::atomic_flag taken_;
     };
 
-    Slot& slot(std::size_t home, std::size_t step) { return slots_[(home + step) % size]; }
+    template <class Fits>
+    Slot* find(std::size_t home, Fits fits);
+    Slot* makeRoom(std::size_t home);
 
     SpinLock lock_;
     std::array<Slot, size> slots_;

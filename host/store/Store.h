@@ -93,7 +93,8 @@ private:
     friend class StoreStatement;
 
     Store(Database& database, Commits commits);
-    Outcome configure(Access access);
+    Outcome connect(Access access);
+    static int afterCommit(void* store, sqlite3*, const char*, int logPages);
     Result<StoreStatement> prepareAndBind(Sql sql, std::span<const Argument> arguments);
     Result<std::int64_t> executeBound(Sql sql, std::span<const Argument> arguments);
     Result<std::int64_t> queryIntegerBound(Sql sql, std::span<const Argument> arguments);
@@ -101,7 +102,6 @@ private:
     Outcome matchSynchronous();
     Outcome settle();
     void endTransaction();
-    Error failure() const;
 
     Database& database_;
     sqlite3* handle_ = nullptr;

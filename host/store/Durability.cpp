@@ -1,0 +1,241 @@
+#include "host/store/Durability.h"
+
+#include "host/store/Database.h"
+#include "host/store/Store.h"
+
+#include <cassert>
+#include <chrono>
+#include <fcntl.h>
+#include <sqlite3.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace korvo::host {
+namespace {
+
+// Under steady writing somebody always waits, so from here on the writers are held up for the last bit. It is the size
+// to which SQLite cuts the log's file back.
+constexpr int longestLog = 2 * Durability::checkpointPages;
+
+std::uint64_t logBytes(int pages)
+{
+    constexpr std::uint64_t pageWithHeader = 4096 + 24;
+    return 32 + pageWithHeader * static_cast<std::uint64_t>(pages);
+}
+
+void raise(std::atomic<std::uint64_t>& value, std::uint64_t to)
+{
+    std::uint64_t now = value;
+    while (now < to && !value.compare_exchange_weak(now, to)) {
+    }
+}
+
+std::string folderOf(const std::string& path)
+{
+    const std::size_t slash = path.rfind('/');
+    return slash == std::string::npos ? "." : path.substr(0, std::max<std::size_t>(slash, 1));
+}
+
+bool flushPath(const std::string& path, int kind)
+{
+    const int file = ::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC | kind);
+    const bool flushed = file >= 0 && ::fsync(file) == 0;
+    if (file >= 0)
+        ::close(file);
+    return flushed;
+}
+
+// SQLite would go on writing to a log that someone removed or replaced, and no flush could save that.
+bool isStillNamed(int file, const std::string& path)
+{
+    struct stat opened;
+    struct stat named;
+    return ::fstat(file, &opened) == 0 && ::lstat(path.c_str(), &named) == 0 && opened.st_dev == named.st_dev &&
+        opened.st_ino == named.st_ino;
+}
+
+} // namespace
+
+Durability::Durability(const std::string& databasePath)
+    : logPath_(databasePath + "-wal"), folder_(folderOf(databasePath))
+{
+}
+
+Durability::~Durability()
+{
+    stop();
+}
+
+Outcome Durability::start(std::unique_ptr<Store> connection, std::function<void()> wake)
+{
+    assert(!thread_.joinable());
+    log_ = ::open(logPath_.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
+    if (log_ < 0)
+        return Error::StorageFailed;
+    // The log may be new; from here on only its content is flushed.
+    TRY(flushFolder(current()));
+
+    connection_ = std::move(connection);
+    wake_ = std::move(wake);
+    stopping_ = false;
+    running_ = true;
+    try {
+        thread_ = std::thread(&Durability::run, this);
+    } catch (const std::system_error&) {
+        running_ = false;
+        connection_.reset();
+        return Error::SystemResources;
+    }
+    return {};
+}
+
+void Durability::stop()
+{
+    if (thread_.joinable()) {
+        {
+            const std::scoped_lock lock(mutex_);
+            stopping_ = true;
+        }
+        work_.notify_one();
+        thread_.join();
+        connection_.reset();
+    }
+    if (log_ >= 0)
+        ::close(std::exchange(log_, -1));
+}
+
+void Durability::run()
+{
+    Generation handled = durable();
+    longestLog_ = longestLog;
+    std::unique_lock lock(mutex_);
+    while (true) {
+        work_.wait(lock, [&] { return current() != handled || checkpointWanted_ || stopping_; });
+        const Generation wanted = current();
+        const bool nobodyWaits = wanted == handled;
+        if (nobodyWaits && !checkpointWanted_)
+            break;
+        const bool copyBack = checkpointWanted_ && (nobodyWaits || logPages_ >= longestLog_);
+        if (copyBack)
+            checkpointWanted_ = false;
+
+        lock.unlock();
+        (void)flush(wanted); // A failure shows in `lost`, to everyone.
+        handled = wanted;
+        if (copyBack)
+            checkpoint();
+        lock.lock();
+    }
+    // In the same breath as the last look: whoever commits from now on flushes for itself.
+    running_ = false;
+    done_.notify_all();
+}
+
+void Durability::checkpoint()
+{
+    copyLogBack();
+    const int pages = logPages_;
+    if (pages < longestLog)
+        return;
+    // The log starts over only when all of it is copied and the next writer finds it so.
+    const std::scoped_lock writers(connection_->database().writer());
+    copyLogBack();
+    // A reader that keeps an old state of the database also keeps the log: don't try again at every commit.
+    longestLog_ = std::max(longestLog, logPages_ + checkpointPages);
+}
+
+void Durability::copyLogBack()
+{
+    if (lost())
+        return;
+    const int result = sqlite3_wal_checkpoint_v2(connection_->handle(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
+    // Anything else, such as a busy database, leaves it to the next commit to ask again.
+    if ((result & 0xff) == SQLITE_IOERR)
+        lose();
+}
+
+Durability::Generation Durability::committed(int logPages)
+{
+    const Generation generation = ++current_;
+    logPages_ = logPages;
+    raise(largestLogBytes_, logBytes(logPages));
+    if (running()) {
+        {
+            const std::scoped_lock lock(mutex_);
+            checkpointWanted_ |= logPages >= checkpointPages;
+        }
+        work_.notify_one();
+    }
+    return generation;
+}
+
+bool Durability::isDurableOrWake(Generation generation)
+{
+    if (durable() >= generation)
+        return true;
+    wakeWanted_ = true;
+    return durable() >= generation; // A flush that ended in between knew of no wish to be woken.
+}
+
+Outcome Durability::waitFor(Generation generation)
+{
+    if (running()) {
+        std::unique_lock lock(mutex_);
+        done_.wait(lock, [&] { return durable() >= generation || lost() || !running(); });
+    }
+    return flush(generation);
+}
+
+Outcome Durability::flush(Generation upTo)
+{
+    return flushWith(upTo, [this] {
+        if (log_ < 0)
+            return flushPath(logPath_, 0) && flushPath(folder_, O_DIRECTORY);
+        return isStillNamed(log_, logPath_) && ::fsync(log_) == 0;
+    });
+}
+
+Outcome Durability::flushFolder(Generation generation)
+{
+    return flushWith(generation, [this] { return flushPath(folder_, O_DIRECTORY); });
+}
+
+template <class Flush>
+Outcome Durability::flushWith(Generation upTo, Flush flush)
+{
+    const std::scoped_lock lock(flushing_);
+    if (lost())
+        return Error::StorageFlushFailed;
+    if (durable() >= upTo)
+        return {};
+
+    const auto begun = std::chrono::steady_clock::now();
+    if (!flush()) {
+        lose();
+        return Error::StorageFlushFailed;
+    }
+    const std::chrono::nanoseconds taken = std::chrono::steady_clock::now() - begun;
+    flushNanoseconds_ += static_cast<std::uint64_t>(taken.count());
+    ++flushes_;
+    {
+        const std::scoped_lock waiting(mutex_);
+        raise(durable_, upTo);
+    }
+    done_.notify_all();
+    if (wakeWanted_.exchange(false) && wake_)
+        wake_();
+    return {};
+}
+
+void Durability::lose()
+{
+    {
+        const std::scoped_lock lock(mutex_);
+        lost_ = true;
+    }
+    done_.notify_all();
+    if (wake_)
+        wake_();
+}
+
+} // namespace korvo::host

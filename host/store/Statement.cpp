@@ -1,0 +1,94 @@
+#include "host/store/Statement.h"
+
+#include "host/store/Database.h"
+#include "host/store/StorageError.h"
+#include "host/store/Store.h"
+
+#include <cassert>
+#include <sqlite3.h>
+
+namespace korvo::host {
+
+StoreStatement::StoreStatement(StoreStatement&& other) noexcept
+    : store_(other.store_), sql_(other.sql_), statement_(std::exchange(other.statement_, nullptr))
+{
+}
+
+Outcome StoreStatement::bind(std::span<const Argument> arguments)
+{
+    assert(sqlite3_bind_parameter_count(statement_) == static_cast<int>(arguments.size()));
+    int place = 0;
+    for (const Argument& argument : arguments) {
+        ++place;
+        int result = SQLITE_OK;
+        const Bytes bytes = argument.bytes_;
+        switch (argument.kind_) {
+        case Argument::Kind::null:
+            break; // Without a value it is NULL.
+        case Argument::Kind::integer:
+            result = sqlite3_bind_int64(statement_, place, argument.integer_);
+            break;
+        // A missing address would make an empty value NULL.
+        case Argument::Kind::text:
+            result = sqlite3_bind_text64(statement_, place, bytes.empty() ? "" : asText(bytes).data(), bytes.size(),
+                                         SQLITE_STATIC, SQLITE_UTF8);
+            break;
+        case Argument::Kind::blob:
+            result = sqlite3_bind_blob64(statement_, place, bytes.empty() ? "" : static_cast<const void*>(bytes.data()),
+                                         bytes.size(), SQLITE_STATIC);
+            break;
+        }
+        if (result != SQLITE_OK)
+            return storageError(store_->handle_, result);
+    }
+    return {};
+}
+
+Result<bool> StoreStatement::step()
+{
+    const int result = sqlite3_step(statement_);
+    if (result == SQLITE_ROW)
+        return true;
+    if (result == SQLITE_DONE)
+        return false;
+    return storageError(store_->handle_, result);
+}
+
+std::string_view StoreStatement::columnText(int column) const
+{
+    const unsigned char* text = sqlite3_column_text(statement_, column);
+    if (!text)
+        return {};
+    return {reinterpret_cast<const char*>(text), static_cast<std::size_t>(sqlite3_column_bytes(statement_, column))};
+}
+
+Bytes StoreStatement::columnBlob(int column) const
+{
+    const void* bytes = sqlite3_column_blob(statement_, column);
+    if (!bytes)
+        return {};
+    return {static_cast<const Byte*>(bytes), static_cast<std::size_t>(sqlite3_column_bytes(statement_, column))};
+}
+
+std::int64_t StoreStatement::columnInteger(int column) const
+{
+    return sqlite3_column_int64(statement_, column);
+}
+
+bool StoreStatement::columnIsNull(int column) const
+{
+    return sqlite3_column_type(statement_, column) == SQLITE_NULL;
+}
+
+void StoreStatement::release()
+{
+    sqlite3_stmt* statement = std::exchange(statement_, nullptr);
+    if (!statement)
+        return;
+    const bool reset = sqlite3_reset(statement) == SQLITE_OK;
+    if (reset)
+        sqlite3_clear_bindings(statement);
+    store_->database_.statements().giveBack(store_->handle_, sql_, statement, reset);
+}
+
+} // namespace korvo::host

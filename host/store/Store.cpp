@@ -1,0 +1,283 @@
+#include "host/store/Store.h"
+
+#include "base/Text.h"
+#include "host/store/Database.h"
+#include "host/store/StorageError.h"
+#include "host/store/StoreStatistics.h"
+
+#include <cassert>
+#include <fcntl.h>
+#include <sqlite3.h>
+#include <unistd.h>
+
+namespace korvo::host {
+namespace {
+
+// Sorting and VACUUM would write rows in clear to temporary files.
+constexpr const char* settings = "PRAGMA temp_store=MEMORY; PRAGMA foreign_keys=ON; PRAGMA cache_size=-16384;";
+
+// Only the writer's settings; setting a mode that a database has already changes nothing.
+constexpr const char* writeSettings = "PRAGMA journal_mode=WAL; PRAGMA synchronous=FULL; PRAGMA fullfsync=ON; "
+                                      "PRAGMA checkpoint_fullfsync=ON; PRAGMA max_page_count=1073741823; "
+                                      "PRAGMA journal_size_limit=8388608;";
+
+constexpr Sql writeSettingsInForce =
+    "SELECT journal_mode='wal' AND synchronous=2 AND fullfsync=1 AND checkpoint_fullfsync=1 "
+    "FROM pragma_journal_mode,pragma_synchronous,pragma_fullfsync,pragma_checkpoint_fullfsync";
+
+constexpr Sql beginWriting = "BEGIN IMMEDIATE";
+constexpr Sql commitWriting = "COMMIT";
+constexpr Sql undoWriting = "ROLLBACK";
+
+constexpr int busyMilliseconds = 1000;
+constexpr std::string_view overviewMark = "/* overview */";
+
+// SQLite would make a file that others can read; its log and index take over the permissions that it finds.
+Outcome makePrivateFile(const std::string& path)
+{
+    const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600);
+    if (file >= 0)
+        ::close(file);
+    else if (errno == ENOSPC || errno == EDQUOT)
+        return Error::StorageFull;
+    else if (errno != EEXIST)
+        return Error::StorageFailed;
+    return {};
+}
+
+// The cipher library takes this text for a passphrase and derives the cipher's key from it. Existing stores rely on that.
+Outcome applyKey(sqlite3* connection, const PageKey& key)
+{
+    if (key.isZero())
+        return Error::StorePageKeyInvalid;
+    constexpr std::string_view prefix = "raw:hex:";
+    Secret<prefix.size() + 64> text;
+    char* const characters = reinterpret_cast<char*>(text.mutableBytes().data());
+    std::ranges::copy(prefix, characters);
+    writeHex(key, characters + prefix.size());
+    if (sqlite3_key_v2(connection, "main", characters, static_cast<int>(text.bytes().size())) != SQLITE_OK)
+        return Error::StorePageKeyInvalid;
+    return {};
+}
+
+} // namespace
+
+Store::Store(Database& database, Commits commits)
+    : database_(database), commits_(commits), statistics_(std::make_unique<StoreStatistics>())
+{
+}
+
+Store::~Store()
+{
+    (void)rollback();
+    database_.statements().forget(handle_);
+    [[maybe_unused]] const int closed = sqlite3_close(handle_);
+    assert(closed == SQLITE_OK && "a statement outlived its connection");
+}
+
+Result<std::unique_ptr<Store>> Store::open(Database& database, Access access, Commits commits)
+{
+    std::unique_ptr<Store> store(new Store(database, commits));
+    TRY(store->connect(access));
+    return store;
+}
+
+Outcome Store::connect(Access access)
+{
+    if (access == Access::create)
+        TRY(makePrivateFile(database_.path()));
+    const int flags = SQLITE_OPEN_FULLMUTEX | (access == Access::readOnly ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE);
+    if (const int result = sqlite3_open_v2(database_.path().c_str(), &handle_, flags, nullptr); result != SQLITE_OK)
+        return storageError(handle_, result);
+
+    TRY(applyKey(handle_, database_.key()));
+    TRY(runScript("PRAGMA secure_delete=OFF"));
+    sqlite3_db_config(handle_, SQLITE_DBCONFIG_ENABLE_QPSG, 1, nullptr);
+    sqlite3_busy_timeout(handle_, busyMilliseconds);
+    TRY(runScript(settings));
+    if (access == Access::readOnly)
+        return runScript("PRAGMA query_only=ON");
+
+    sqlite3_wal_hook(handle_, &Store::afterCommit, this);
+    // Counts only while the file is empty, so it comes before the mode that writes the first page.
+    if (access == Access::create)
+        TRY(runScript("PRAGMA auto_vacuum=INCREMENTAL"));
+    TRY(runScript(writeSettings));
+    if (TRY(queryInteger(writeSettingsInForce)) != 1)
+        return Error::StorageFailed;
+    return {};
+}
+
+int Store::afterCommit(void* store, sqlite3*, const char*, int logPages)
+{
+    Store& self = *static_cast<Store*>(store);
+    self.lastCommit_ = self.database_.durability().committed(logPages);
+    return SQLITE_OK;
+}
+
+Result<StoreStatement> Store::prepareAndBind(Sql sql, std::span<const Argument> arguments)
+{
+    sqlite3_stmt* statement = database_.statements().take(handle_, sql);
+    if (!statement) {
+        const int result = sqlite3_prepare_v3(handle_, sql.text(), -1, SQLITE_PREPARE_PERSISTENT, &statement, nullptr);
+        if (result != SQLITE_OK)
+            return storageError(handle_, result);
+        if (!statement)
+            return Error::StorageFailed;
+    }
+    StoreStatement lent(*this, sql, statement);
+    TRY(lent.bind(arguments));
+    return lent;
+}
+
+Result<std::int64_t> Store::queryIntegerBound(Sql sql, std::span<const Argument> arguments)
+{
+    auto row = TRY(prepareAndBind(sql, arguments));
+    if (!TRY(row.step()))
+        return Error::IncompatibleStorage;
+    return row.columnInteger(0);
+}
+
+Result<std::int64_t> Store::executeBound(Sql sql, std::span<const Argument> arguments)
+{
+    Transaction transaction = TRY(Transaction::begin(*this));
+    const std::int64_t changed = TRY(change(sql, arguments));
+    TRY(transaction.commit());
+    if (changed > 0 && sql.view().starts_with(overviewMark) && overviewRevision_ != UINT64_MAX)
+        ++overviewRevision_;
+    return changed;
+}
+
+Result<std::int64_t> Store::change(Sql sql, std::span<const Argument> arguments)
+{
+    auto statement = TRY(prepareAndBind(sql, arguments));
+    if (TRY(statement.step()))
+        return Error::StorageFailed;
+    return sqlite3_changes64(handle_);
+}
+
+Outcome Store::runScript(const char* script)
+{
+    const Durability::Generation before = lastCommit_;
+    if (const int result = sqlite3_exec(handle_, script, nullptr, nullptr, nullptr); result != SQLITE_OK)
+        return storageError(handle_, result);
+    if (lastCommit_ != before)
+        return settle();
+    return {};
+}
+
+Outcome Store::checkIntegrity(Sql pragma)
+{
+    auto check = TRY(prepare(pragma));
+    if (!TRY(check.step()) || check.columnText(0) != "ok")
+        return Error::CorruptStorage;
+    return {};
+}
+
+Outcome Store::begin()
+{
+    assert(!inTransaction_);
+    if (held_)
+        return Error::StorageBusy;
+    std::unique_lock writer(database_.writer());
+    TRY(matchSynchronous());
+    TRY(change(beginWriting, {}));
+    writer.release();
+    inTransaction_ = true;
+    return {};
+}
+
+// While the durability thread runs, it flushes for a burst of commits at once; without it each commit flushes the log.
+Outcome Store::matchSynchronous()
+{
+    const bool normal = database_.durability().running();
+    if (normal == synchronousNormal_)
+        return {};
+    TRY(runScript(normal ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL"));
+    synchronousNormal_ = normal;
+    return {};
+}
+
+Outcome Store::commit()
+{
+    assert(inTransaction_);
+    if (const auto committed = change(commitWriting, {}); !committed) {
+        if (sqlite3_extended_errcode(handle_) != SQLITE_IOERR_FSYNC)
+            return committed.error();
+        // The log may hold the transaction all the same, and the next start would find it.
+        database_.durability().lose();
+        (void)rollback();
+        return Error::StorageFlushFailed;
+    }
+    for (const std::string& line : std::exchange(pendingLog_, {}))
+        database_.log(line);
+    endTransaction();
+    return settle();
+}
+
+// Makes the latest commit last, as far as this connection waits for that.
+Outcome Store::settle()
+{
+    Durability& durability = database_.durability();
+    if (!synchronousNormal_)
+        return durability.flushFolder(lastCommit_);
+    if (commits_ == Commits::returnAtOnce && durability.running())
+        return durability.lost() ? Outcome(Error::StorageFlushFailed) : Outcome();
+    return durability.waitFor(lastCommit_);
+}
+
+Outcome Store::rollback()
+{
+    pendingLog_.clear();
+    if (sqlite3_get_autocommit(handle_)) {
+        // A failure such as a full disk makes SQLite roll back by itself.
+        if (inTransaction_)
+            endTransaction();
+        return {};
+    }
+    const auto undone = change(undoWriting, {});
+    if (inTransaction_)
+        endTransaction();
+    return undone ? Outcome() : Outcome(undone.error());
+}
+
+void Store::endTransaction()
+{
+    inTransaction_ = false;
+    database_.writer().unlock();
+}
+
+Outcome Store::commitBarrier()
+{
+    return database_.durability().flushNow();
+}
+
+void Store::logOnCommit(std::string_view line)
+{
+    pendingLog_.emplace_back(line);
+}
+
+Result<Transaction> Transaction::begin(Store& store)
+{
+    if (store.inTransaction())
+        return Transaction(nullptr);
+    TRY(store.begin());
+    return Transaction(&store);
+}
+
+Transaction::~Transaction()
+{
+    if (store_)
+        (void)store_->rollback();
+}
+
+Outcome Transaction::commit()
+{
+    if (!store_)
+        return {};
+    TRY(store_->commit());
+    store_ = nullptr;
+    return {};
+}
+
+} // namespace korvo::host
