@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+namespace korvo::host {
+
+// What a client can ask of the host. The numbers never leave the process; the names are the protocol.
+enum class Method : std::uint8_t {
+#define KORVO_METHOD(method, name, access, marks) method,
+#include "host/request/Methods.inc"
+#undef KORVO_METHOD
+};
+
+inline constexpr std::size_t methodCount = 149;
+
+std::string_view methodName(Method method);
+std::optional<Method> methodNamed(std::string_view name);
+
+// Who may call a method is decided by its class (0 to 7) and the facts of the connection.
+std::uint8_t methodClass(Method method);
+
+// Changes state under a `command_id`, and has a receipt.
+bool isCommand(Method method);
+
+// The owner's administration: may be held until the owner has confirmed it.
+bool isOwnerAdminMethod(Method method);
+
+// Open to processes that the host can't place, such as those that left an agent's session.
+bool isOpenToDetached(Method method);
+
+// Reserved for the owner's own app while that is enforced.
+bool needsOwnerApp(Method method);
+
+} // namespace korvo::host
