@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <ostream>
 
 namespace korvo {
 namespace {
@@ -27,6 +28,11 @@ std::optional<Error> errorNamed(std::string_view name)
     if (place == names.end() || *place != name)
         return std::nullopt;
     return static_cast<Error>(place - names.begin());
+}
+
+void PrintTo(Error error, std::ostream* to)
+{
+    *to << errorName(error);
 }
 
 } // namespace korvo

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <iosfwd>
 #include <optional>
 #include <string_view>
 
@@ -16,5 +17,8 @@ enum class Error : std::uint16_t {
 
 std::string_view errorName(Error error);
 std::optional<Error> errorNamed(std::string_view name);
+
+// Lets a failed test show the name.
+void PrintTo(Error error, std::ostream* to);
 
 } // namespace korvo
