@@ -22,7 +22,7 @@ inline constexpr std::size_t unlimited = static_cast<std::size_t>(-1);
 inline constexpr std::size_t deepestNesting = 256;
 
 struct Limits {
-    std::size_t bytes = unlimited;        // of the whole text, else `ValueTooLong`
+    std::size_t bytes = unlimited;        // of the whole text, else `ValueTooLong`; a bare Reader leaves it to its caller
     std::size_t nesting = deepestNesting; // of objects and arrays, else `NestingLimit`; never more than `deepestNesting`
     std::size_t value = unlimited;        // of one string, unescaped, or one number, else `ValueTooLong`
 };
@@ -66,13 +66,14 @@ private:
     struct Quoted;
 
     void skipSpace();
-    Outcome open(char bracket);
+    Outcome open(Token token);
     Result<bool> another(char closing);
+    Outcome colon();
     Outcome word(std::string_view word);
+    bool digits();
     Result<Quoted> quoted();
-    Outcome escape(Quoted& into);
     Outcome skipValue();
-    Error unexpected();
+    Error malformed() const;
 
     const char* begin_;
     const char* next_;

@@ -12,9 +12,28 @@ namespace detail {
 
 using ReadValue = Outcome (*)(const Input& input, void* into);
 
+// Members by their place in the table.
+class MemberSet {
+public:
+    constexpr void add(std::size_t place) { words_[place / 64] |= std::uint64_t{1} << place % 64; }
+    constexpr bool has(std::size_t place) const { return (words_[place / 64] >> place % 64 & 1) != 0; }
+
+    constexpr std::size_t firstNotIn(const MemberSet& other) const
+    {
+        for (std::size_t word = 0; word < words_.size(); ++word)
+            if (const std::uint64_t rest = words_[word] & ~other.words_[word])
+                return word * 64 + static_cast<std::size_t>(std::countr_zero(rest));
+        return NameIndex::none;
+    }
+
+private:
+    std::array<std::uint64_t, NameIndex::mostNames / 64 + 1> words_{};
+};
+
 // A record type without its type, so that one loop reads them all.
 struct RecordShape {
     NameIndex names;
+    MemberSet required;
     std::span<const MemberRules> rules;
     std::span<const ReadValue> readers; // each takes the record
 };
@@ -47,7 +66,12 @@ template <class Type, std::size_t... place>
 struct ShapeOf<Type, std::index_sequence<place...>> {
     static constexpr std::array<MemberRules, sizeof...(place)> rules{memberTable<Type>.template at<place>().rules...};
     static constexpr std::array<ReadValue, sizeof...(place)> readers{&readMember<Type, place>...};
-    static constexpr RecordShape shape{memberNames<Type>.index(), rules, readers};
+    static constexpr MemberSet required = [] {
+        MemberSet set;
+        ((rules[place].required ? set.add(place) : void()), ...);
+        return set;
+    }();
+    static constexpr RecordShape shape{memberNames<Type>.index(), required, rules, readers};
 };
 
 // Containers that can take their memory from elsewhere take it from the arena.

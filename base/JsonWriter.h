@@ -15,10 +15,10 @@ template <class Number>
 concept WholeNumber = std::integral<Number> && !std::same_as<Number, bool> && !std::same_as<Number, char>;
 
 struct WriteOptions {
-    std::size_t limit = unlimited;             // in bytes
+    std::size_t limit = unlimited;             // in bytes, of what this writer writes
     Error tooLarge = Error::ResponseTooLarge;  // what passing the limit, or filling a fixed buffer, is called
     bool nullWhenAbsent = false;               // members without a value: null instead of left out
-    bool quoteLargeIntegers = false;           // beyond 53 bits as a string, for readers that know only doubles
+    bool quoteLargeIntegers = false;           // those beyond 53 bits as strings, for readers that know only doubles
     std::uint8_t indentation = 0;              // blanks a level, one element a line; 0 writes everything on one line
     std::string_view colon = ":";              // between name and value, with the blanks that the layout wants
 };
@@ -34,7 +34,8 @@ struct WriteOptions {
 // digits, everything else as it is. Text that isn't UTF-8 is written as an array of its bytes' values.
 //
 // The first failure silences the writer and shows at `finish`: the limit's error, `OutOfMemory`, or `InvalidNumber` for a
-// number that is infinite or none, which JSON can't say. What then stands in the buffer is not to be used.
+// number that is infinite or none, which JSON can't say. Without a `finish` that succeeds, a string appended to is again
+// as it was.
 class Writer {
 public:
     explicit Writer(std::string& into, const WriteOptions& options = {}); // appends
@@ -97,25 +98,28 @@ private:
     Writer& literal(std::string_view text);
     Writer& integer(std::int64_t number);
     Writer& integer(std::uint64_t number);
+    Writer& digits(bool negative, std::uint64_t number);
     Writer& real(double number);
     void separate();
     void newLine();
-    void string(std::string_view text);
+    void quoted(std::string_view text);
+    void escape(char character);
     void put(char character);
     void put(std::string_view text);
-    bool grow(std::size_t more);
+    bool makeRoom(std::size_t more);
+    char* grownText(std::size_t room);
 
     WriteOptions options_;
     std::string* text_ = nullptr; // one of the two grows; with neither, the buffer is fixed
     Arena* arena_ = nullptr;
-    std::size_t offset_ = 0;      // where in `text_` this writer began
+    std::size_t offset_ = 0; // where in `text_` this writer began
     char* begin_ = nullptr;
     char* next_ = nullptr;
     char* end_ = nullptr;
     std::size_t depth_ = 0;
-    bool comma_ = false;
-    bool failed_ = false;
-    Error error_{};
+    bool first_ = true;  // of its object or array, so no comma before it
+    bool keyed_ = false; // a name was written and waits for its value
+    std::optional<Error> failure_;
 };
 
 } // namespace korvo::json
