@@ -26,6 +26,7 @@ constexpr auto channelRules = std::to_array<StatusRule>({
     {Error::WrongIncarnation, KORVO_WRONG_TARGET},
     {Error::WrongSession, KORVO_WRONG_TARGET},
     {Error::SequenceGap, KORVO_SEQUENCE_GAP},
+    {Error::Busy, KORVO_BUSY},
     {Error::Malformed, KORVO_MALFORMED},
     {Error::ControlFrame, KORVO_UNEXPECTED_RECORD},
 });

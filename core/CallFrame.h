@@ -31,6 +31,16 @@ Memory memoryOf(const T* value)
     return {value, sizeof(T)};
 }
 
+// A value of a fixed size, such as an identifier or a key, that the caller points at.
+template <class Value>
+Value valueAt(const std::uint8_t* bytes)
+{
+    static_assert(std::is_trivially_copyable_v<Value> && alignof(Value) == 1);
+    Value value;
+    std::memcpy(&value, bytes, sizeof value);
+    return value;
+}
+
 // Null only when empty, and inside the address space.
 bool isSound(Memory memory);
 
@@ -83,6 +93,19 @@ extern const StatusMap channelStatuses;
 inline korvo_status statusOf(const Outcome& outcome, const StatusMap& statuses = channelStatuses)
 {
     return outcome ? korvo_status{KORVO_SUCCESS} : statuses(outcome.error());
+}
+
+// Tells a result and, when it is a good one, hands over its value: what was asked for, or how much was written.
+template <class Value, class Output>
+korvo_status tell(const Result<Value>& result, Output* output, const StatusMap& statuses = channelStatuses)
+{
+    if (!result)
+        return statuses(result.error());
+    if constexpr (std::same_as<Value, MutableBytes>)
+        *output = result->size();
+    else
+        *output = *result;
+    return KORVO_SUCCESS;
 }
 
 // Does an export's work and tells how it went. For work that fills containers in the caller's scratch memory: when

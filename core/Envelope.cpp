@@ -74,14 +74,10 @@ korvo_status korvo_envelope_encode(const korvo_envelope* envelope, uint8_t* outp
     if (!isEnvelopeKind(envelope->kind) ||
         !areSeparate({{output, capacity}}, {{envelope->body, envelope->body_length}}))
         return KORVO_INVALID_ARGUMENT;
-    const auto encoded = encodeEnvelope({.payload = {envelope->body, envelope->body_length},
-                                         .kind = static_cast<std::uint8_t>(envelope->kind),
-                                         .correlation = {std::to_array(envelope->correlation)}},
-                                        {output, capacity});
-    if (!encoded)
-        return channelStatuses(encoded.error());
-    *written = encoded->size();
-    return KORVO_SUCCESS;
+    const EnvelopeView view{.payload = {envelope->body, envelope->body_length},
+                            .kind = static_cast<std::uint8_t>(envelope->kind),
+                            .correlation = {std::to_array(envelope->correlation)}};
+    return tell(encodeEnvelope(view, {output, capacity}), written);
 }
 
 korvo_status korvo_envelope_decode(const uint8_t* bytes, size_t length, korvo_envelope* envelope)
@@ -102,9 +98,5 @@ korvo_status korvo_envelope_size(const uint8_t* bytes, size_t length, size_t* to
 {
     if (total == nullptr || !isSound({bytes, length}))
         return KORVO_INVALID_ARGUMENT;
-    const auto size = envelopeLength({bytes, length});
-    if (!size)
-        return channelStatuses(size.error());
-    *total = *size;
-    return KORVO_SUCCESS;
+    return tell(envelopeLength({bytes, length}), total);
 }

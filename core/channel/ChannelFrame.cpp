@@ -1,4 +1,4 @@
-#include "core/ChannelFrame.h"
+#include "core/channel/ChannelFrame.h"
 
 #include <algorithm>
 
