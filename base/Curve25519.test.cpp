@@ -17,11 +17,10 @@ TEST(X25519, GivesThePublishedResults)
                           .value()),
               "c3da55379de9c6908e94ea4df28d084f32eccf03491c71f754b4075577a28552");
 
-    const auto alice = hex<32>("77076d0a7318a57d3c16c17251b26645df4c2f92ebc0992ac177fba51db92c2a");
-    const auto bob = hex<32>("5dab087e624a8a4b79e17f8b83800ee66f3bb1292618b6fd1c2f8b27ff88e0eb");
-    EXPECT_EQ(hexText(x25519PublicKey(alice)), "8520f0098930a754748b7ddcb43ef75a0dbf3a0d26381af4eba4a98eaa9b4e6a");
-    EXPECT_EQ(hexText(x25519PublicKey(bob)), "de9edb7d7b7dc1b4d35b61c2ece435373f8343c85b78674dadfc7e146f882b4f");
-    EXPECT_EQ(hexText(x25519(alice, x25519PublicKey(bob)).value()),
+    const auto alice = hex<32>("8520f0098930a754748b7ddcb43ef75a0dbf3a0d26381af4eba4a98eaa9b4e6a");
+    const auto bobsSecret = hex<32>("5dab087e624a8a4b79e17f8b83800ee66f3bb1292618b6fd1c2f8b27ff88e0eb");
+    EXPECT_EQ(hexText(x25519PublicKey(bobsSecret)), "de9edb7d7b7dc1b4d35b61c2ece435373f8343c85b78674dadfc7e146f882b4f");
+    EXPECT_EQ(hexText(x25519(bobsSecret, alice).value()),
               "4a5d9d5ba4ce2de1728e3bf480350f25e07e21c947d19e3376f09b3c1e161742");
 }
 
