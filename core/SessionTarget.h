@@ -1,0 +1,23 @@
+#pragma once
+
+#include "base/Identifier.h"
+
+namespace korvo::core {
+
+using IncarnationId = Identifier<struct IncarnationTag, 16>;
+using MessageId = Identifier<struct MessageTag, 16>;
+
+// One life of one session on one host. A session that starts anew keeps its id and gets another incarnation.
+struct SessionTarget {
+    HostId host;
+    SessionId session;
+    IncarnationId incarnation;
+
+    // The three identifiers in a row, as digests take them.
+    Bytes bytes() const { return {host.value.data(), sizeof *this}; }
+
+    friend bool operator==(const SessionTarget&, const SessionTarget&) = default;
+};
+static_assert(sizeof(SessionTarget) == 48 && std::is_trivially_copyable_v<SessionTarget>);
+
+} // namespace korvo::core
