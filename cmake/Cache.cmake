@@ -12,4 +12,6 @@ set(launcher
 set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
 set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
 
-add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}/=)
+# The second one is for what ccache has made relative to the build folder already.
+file(RELATIVE_PATH checkout ${CMAKE_BINARY_DIR} ${CMAKE_SOURCE_DIR})
+add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -ffile-prefix-map=${checkout}=)

@@ -25,12 +25,15 @@ add_compile_definitions(_GLIBCXX_ASSERTIONS)
 
 if(KORVO_BUILD STREQUAL "release")
     add_compile_options(-O2)
-elseif(KORVO_BUILD STREQUAL "test")
+elseif(KORVO_BUILD MATCHES "^(test|fuzz)$")
     set(sanitizers -fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
     add_compile_options(-O1 -g1 ${sanitizers})
     add_link_options(${sanitizers})
 else()
-    message(FATAL_ERROR "KORVO_BUILD is release or test, not \"${KORVO_BUILD}\".")
+    message(FATAL_ERROR "KORVO_BUILD is release, test or fuzz, not \"${KORVO_BUILD}\".")
+endif()
+if(KORVO_BUILD STREQUAL "fuzz")
+    add_compile_options(-fsanitize-coverage=trace-pc,trace-cmp)
 endif()
 
 add_link_options(-fuse-ld=mold)
@@ -38,4 +41,4 @@ link_libraries(fmt)
 
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
-set(CMAKE_ARCHIVE_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
+set(CMAKE_ARCHIVE_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/rooms) # lib/ is for libraries that others link.

@@ -4,8 +4,10 @@
 #
 # The library takes every *.cpp of the folder and the folders below; new files need no edit. Apart from it stand:
 #
-#     Name.test.cpp    all of them make the room's test program, ROOM-tests (host/store: host-store-tests)
+#     Name.test.cpp    all of them make the room's test program, ROOM-tests, in test builds
 #     Name.bench.cpp   each is a program of its own, Name-bench, in release builds
+#     Name.fuzz.cpp    each is a program of its own, Name-fuzz: in fuzz builds it fuzzes, in test builds it replays the
+#                      inputs in Name.corpus, as one of the room's tests
 #     main.cpp         belongs to a program: korvo_program(korvo-host main.cpp)
 #
 # Targets are named after the folder: host/store is host-store.
@@ -36,26 +38,26 @@ function(korvo_room)
     file(GLOB_RECURSE c_sources CONFIGURE_DEPENDS *.c)
     set_source_files_properties(${c_sources} PROPERTIES SKIP_PRECOMPILE_HEADERS ON)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
-    set(tests ${sources})
-    set(benchmarks ${sources})
-    list(FILTER tests INCLUDE REGEX "\\.test\\.cpp$")
-    list(FILTER benchmarks INCLUDE REGEX "\\.bench\\.cpp$")
+    foreach(kind IN ITEMS test bench fuzz)
+        set(${kind}_sources ${sources})
+        list(FILTER ${kind}_sources INCLUDE REGEX "\\.${kind}\\.cpp$")
+    endforeach()
     list(FILTER sources EXCLUDE REGEX "\\.(test|bench|fuzz)\\.cpp$|/main\\.cpp$")
 
     if(sources OR c_sources)
         add_library(${name} STATIC ${sources} ${c_sources})
         set_target_properties(${name} PROPERTIES OUTPUT_NAME korvo-${name})
         target_link_libraries(${name} PUBLIC ${used} PRIVATE ${room_LIBRARIES})
-        korvo_precompile(${name} korvo-standard)
+        target_precompile_headers(${name} REUSE_FROM korvo-standard)
     else()
         add_library(${name} INTERFACE)
         target_link_libraries(${name} INTERFACE ${used})
     endif()
 
-    if(tests)
-        add_executable(${name}-tests ${tests})
+    if(test_sources AND KORVO_BUILD STREQUAL "test")
+        add_executable(${name}-tests ${test_sources})
         target_link_libraries(${name}-tests PRIVATE ${name} ${room_LIBRARIES} gmock gtest gtest_main)
-        korvo_precompile(${name}-tests korvo-standard-tests)
+        target_precompile_headers(${name}-tests REUSE_FROM korvo-standard-tests)
         if(room_TEST_PROGRAMS)
             add_dependencies(${name}-tests ${room_TEST_PROGRAMS})
         endif()
@@ -63,10 +65,32 @@ function(korvo_room)
     endif()
 
     if(KORVO_BUILD STREQUAL "release")
-        foreach(benchmark IN LISTS benchmarks)
+        foreach(benchmark IN LISTS bench_sources)
             get_filename_component(program ${benchmark} NAME_WE)
             korvo_program(${program}-bench ${benchmark} LIBRARIES ${room_LIBRARIES} benchmark_main benchmark)
         endforeach()
+    else()
+        foreach(fuzzer IN LISTS fuzz_sources)
+            korvo_fuzzer(${fuzzer} ${room_LIBRARIES})
+        endforeach()
+    endif()
+endfunction()
+
+function(korvo_fuzzer source)
+    korvo_room_name(name)
+    get_filename_component(program ${source} NAME_WE)
+    if(KORVO_BUILD STREQUAL "fuzz")
+        file(GLOB library /usr/lib/llvm-14/lib/clang/*/lib/linux/libclang_rt.fuzzer-${CMAKE_SYSTEM_PROCESSOR}.a)
+        korvo_program(${program}-fuzz ${source} LIBRARIES ${ARGN} korvo-count-edges ${library})
+        target_link_options(${program}-fuzz PRIVATE LINKER:--wrap=__sanitizer_cov_trace_pc)
+        return()
+    endif()
+
+    korvo_program(${program}-fuzz ${source} ${CMAKE_SOURCE_DIR}/tools/fuzzing/ReplayCorpus.cpp LIBRARIES ${ARGN})
+    string(REGEX REPLACE "\\.fuzz\\.cpp$" ".corpus" corpus ${source})
+    add_test(NAME ${name}.${program}-fuzz COMMAND ${program}-fuzz ${corpus})
+    if(TARGET ${name}-tests)
+        add_dependencies(${name}-tests ${program}-fuzz)
     endif()
 endfunction()
 
@@ -76,7 +100,7 @@ function(korvo_program program)
     korvo_room_name(name)
     add_executable(${program} ${program_UNPARSED_ARGUMENTS})
     target_link_libraries(${program} PRIVATE ${name} ${program_LIBRARIES})
-    korvo_precompile(${program} korvo-standard)
+    target_precompile_headers(${program} REUSE_FROM korvo-standard)
 endfunction()
 
 function(korvo_room_name result)
@@ -105,15 +129,14 @@ function(korvo_used_rooms result)
 endfunction()
 
 # The standard library and fmt are parsed once for all rooms, and once more with GoogleTest for all tests.
-function(korvo_precompile target header)
-    target_precompile_headers(${target} REUSE_FROM ${header})
-endfunction()
-
-file(WRITE ${CMAKE_BINARY_DIR}/empty.cpp.new "")
-file(COPY_FILE ${CMAKE_BINARY_DIR}/empty.cpp.new ${CMAKE_BINARY_DIR}/empty.cpp ONLY_IF_DIFFERENT)
+file(CONFIGURE OUTPUT empty.cpp CONTENT "")
 add_library(korvo-standard OBJECT ${CMAKE_BINARY_DIR}/empty.cpp)
-target_precompile_headers(korvo-standard PRIVATE $<$<COMPILE_LANGUAGE:CXX>:${CMAKE_SOURCE_DIR}/base/Standard.h>)
-add_library(korvo-standard-tests OBJECT ${CMAKE_BINARY_DIR}/empty.cpp)
+target_precompile_headers(korvo-standard PRIVATE ${CMAKE_SOURCE_DIR}/base/Standard.h)
+add_library(korvo-standard-tests OBJECT EXCLUDE_FROM_ALL ${CMAKE_BINARY_DIR}/empty.cpp)
 target_precompile_headers(korvo-standard-tests PRIVATE
-    $<$<COMPILE_LANGUAGE:CXX>:${CMAKE_SOURCE_DIR}/base/Standard.h> $<$<COMPILE_LANGUAGE:CXX>:<gmock/gmock.h$<ANGLE-R>>
-    $<$<COMPILE_LANGUAGE:CXX>:<gtest/gtest.h$<ANGLE-R>>)
+    ${CMAKE_SOURCE_DIR}/base/Standard.h <gmock/gmock.h> <gtest/gtest.h>)
+
+if(KORVO_BUILD STREQUAL "fuzz")
+    add_library(korvo-count-edges OBJECT ${CMAKE_SOURCE_DIR}/tools/fuzzing/CountEdges.cpp)
+    target_compile_options(korvo-count-edges PRIVATE -fno-sanitize=all -fno-sanitize-coverage=trace-pc,trace-cmp)
+endif()
