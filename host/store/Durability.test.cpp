@@ -1,0 +1,147 @@
+#include "host/store/testing/Flushes.h"
+#include "host/store/testing/StoreTest.h"
+
+#include <future>
+#include <semaphore>
+
+namespace korvo::host {
+namespace {
+
+using testing::Flushes;
+
+class Durable : public testing::StoreTest {
+protected:
+    std::unique_ptr<Store> store = open();
+
+    void start(std::function<void()> wake = {})
+    {
+        ASSERT_TRUE(database.durability().start(open(Store::Access::readWrite), std::move(wake)));
+    }
+};
+
+TEST_F(Durable, FlushesOnceForABurst)
+{
+    start();
+    const auto loop = open(Store::Access::readWrite, Store::Commits::returnAtOnce);
+    Durability& durability = database.durability();
+
+    std::atomic<int> flushes = 0;
+    std::binary_semaphore begun(0);
+    std::binary_semaphore go(0);
+    const Flushes slow([&](int file) {
+        if (++flushes == 1) {
+            begun.release();
+            go.acquire();
+        }
+        return Flushes::reallyFlush(file);
+    });
+
+    ASSERT_TRUE(loop->execute(insertNote, "first"));
+    begun.acquire();
+    for (int note = 0; note < 10; ++note)
+        ASSERT_TRUE(loop->execute(insertNote, "burst")); // returns though a flush is under way
+    EXPECT_LT(durability.durable(), durability.current());
+    go.release();
+    ASSERT_TRUE(loop->commitBarrier());
+    EXPECT_EQ(flushes, 2);
+    EXPECT_EQ(durability.durable(), durability.current());
+}
+
+TEST_F(Durable, WakesWhoeverAskedAfterTheFlush)
+{
+    std::binary_semaphore woken(0);
+    start([&] { woken.release(); });
+    const auto loop = open(Store::Access::readWrite, Store::Commits::returnAtOnce);
+    std::binary_semaphore go(0);
+    const Flushes slow([&](int file) {
+        go.acquire();
+        go.release();
+        return Flushes::reallyFlush(file);
+    });
+    ASSERT_TRUE(loop->execute(insertNote, "a"));
+    const auto generation = database.durability().current();
+    EXPECT_FALSE(database.durability().isDurableOrWake(generation));
+    go.release();
+    woken.acquire();
+    EXPECT_TRUE(database.durability().isDurableOrWake(generation));
+}
+
+TEST_F(Durable, NeverPromisesAgainAfterAFailedFlush)
+{
+    std::binary_semaphore woken(0);
+    start([&] { woken.release(); });
+    const auto loop = open(Store::Access::readWrite, Store::Commits::returnAtOnce);
+    ASSERT_TRUE(store->execute(insertNote, "safe"));
+    const auto safe = database.durability().durable();
+    {
+        const Flushes broken([](int) {
+            errno = EIO;
+            return -1;
+        });
+        EXPECT_EQ(store->execute(insertNote, "uncertain").error(), Error::StorageFlushFailed);
+        woken.acquire();
+    }
+    // The disk seems well again, but what it dropped is gone.
+    EXPECT_TRUE(database.durability().lost());
+    EXPECT_EQ(store->execute(insertNote, "x").error(), Error::StorageFlushFailed);
+    EXPECT_EQ(loop->execute(insertNote, "x").error(), Error::StorageFlushFailed);
+    EXPECT_EQ(loop->commitBarrier().error(), Error::StorageFlushFailed);
+    EXPECT_EQ(database.durability().durable(), safe);
+
+    database.durability().stop();
+    EXPECT_EQ(open(Store::Access::readWrite)->execute(insertNote, "x").error(), Error::StorageFlushFailed);
+}
+
+TEST_F(Durable, LosesItselfWhenSqliteMeetsTheFailure)
+{
+    {
+        const Flushes broken([](int) {
+            errno = EIO;
+            return -1;
+        });
+        EXPECT_EQ(store->execute(insertNote, "uncertain").error(), Error::StorageFlushFailed);
+    }
+    EXPECT_FALSE(store->inTransaction());
+    EXPECT_EQ(open(Store::Access::readWrite)->execute(insertNote, "x").error(), Error::StorageFlushFailed);
+}
+
+TEST_F(Durable, FlushesWhatIsLeftWhenItStops)
+{
+    start();
+    const auto loop = open(Store::Access::readWrite, Store::Commits::returnAtOnce);
+    for (int note = 0; note < 5; ++note)
+        ASSERT_TRUE(loop->execute(insertNote, "late"));
+    database.durability().stop();
+    EXPECT_EQ(database.durability().durable(), database.durability().current());
+
+    // From here on each commit flushes for itself.
+    ASSERT_TRUE(loop->execute(insertNote, "alone"));
+    EXPECT_EQ(database.durability().durable(), database.durability().current());
+}
+
+TEST_F(Durable, NoticesThatItsLogWasTakenAway)
+{
+    start();
+    std::filesystem::remove(database.path() + "-wal");
+    EXPECT_EQ(store->execute(insertNote, "lost").error(), Error::StorageFlushFailed);
+}
+
+TEST_F(Durable, KeepsTheLogShortUnderSteadyWriting)
+{
+    start();
+    constexpr int notes = 400;
+    const std::string tenPages(40'000, 'x');
+    const auto write = [&] {
+        const auto own = open(Store::Access::readWrite);
+        for (int note = 0; note < notes; ++note)
+            own->execute(insertNote, tenPages).value();
+    };
+    auto other = std::async(std::launch::async, write);
+    write();
+    other.get();
+    EXPECT_EQ(store->queryInteger(countNotes), 2 * notes);
+    EXPECT_LT(database.durability().figures().largestLogBytes, notes * tenPages.size());
+}
+
+} // namespace
+} // namespace korvo::host
