@@ -9,6 +9,8 @@
 #     Name.fuzz.cpp    each is a program of its own, Name-fuzz: in fuzz builds it fuzzes, in test builds it replays the
 #                      inputs in Name.corpus, as one of the room's tests
 #     main.cpp         belongs to a program: korvo_program(korvo-host main.cpp)
+#     testing/         what tests share, a library of its own (ROOM-testing) for this room's tests and those of the rooms
+#                      that use it
 #
 # Targets are named after the folder: host/store is host-store.
 
@@ -43,6 +45,9 @@ function(korvo_room)
         list(FILTER ${kind}_sources INCLUDE REGEX "\\.${kind}\\.cpp$")
     endforeach()
     list(FILTER sources EXCLUDE REGEX "\\.(test|bench|fuzz)\\.cpp$|/main\\.cpp$")
+    set(testing_sources ${sources})
+    list(FILTER testing_sources INCLUDE REGEX "/testing/[^/]*$")
+    list(FILTER sources EXCLUDE REGEX "/testing/[^/]*$")
 
     if(sources OR c_sources)
         add_library(${name} STATIC ${sources} ${c_sources})
@@ -54,9 +59,17 @@ function(korvo_room)
         target_link_libraries(${name} INTERFACE ${used})
     endif()
 
+    if(testing_sources)
+        add_library(${name}-testing STATIC EXCLUDE_FROM_ALL ${testing_sources})
+        target_link_libraries(${name}-testing PUBLIC ${name})
+        target_precompile_headers(${name}-testing REUSE_FROM korvo-standard)
+    endif()
+
     if(test_sources AND KORVO_BUILD STREQUAL "test")
         add_executable(${name}-tests ${test_sources})
-        target_link_libraries(${name}-tests PRIVATE ${name} ${room_LIBRARIES} gmock gtest gtest_main)
+        set(testing ${name} ${used})
+        list(TRANSFORM testing REPLACE "(.+)" "$<TARGET_NAME_IF_EXISTS:\\1-testing>")
+        target_link_libraries(${name}-tests PRIVATE ${testing} ${name} ${room_LIBRARIES} gmock gtest gtest_main)
         target_precompile_headers(${name}-tests REUSE_FROM korvo-standard-tests)
         if(room_TEST_PROGRAMS)
             add_dependencies(${name}-tests ${room_TEST_PROGRAMS})
