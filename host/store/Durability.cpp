@@ -8,7 +8,6 @@
 #include <fcntl.h>
 #include <sqlite3.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 namespace korvo::host {
 namespace {
@@ -36,13 +35,10 @@ std::string folderOf(const std::string& path)
     return slash == std::string::npos ? "." : path.substr(0, std::max<std::size_t>(slash, 1));
 }
 
-bool flushPath(const std::string& path, int kind)
+bool flushPath(const std::string& path)
 {
-    const int file = ::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC | kind);
-    const bool flushed = file >= 0 && ::fsync(file) == 0;
-    if (file >= 0)
-        ::close(file);
-    return flushed;
+    const FileDescriptor file = openEntry(AT_FDCWD, path, O_RDONLY);
+    return file && flushToDisk(file.get());
 }
 
 // SQLite would go on writing to a log that someone removed or replaced, and no flush could save that.
@@ -69,8 +65,8 @@ Durability::~Durability()
 Outcome Durability::start(std::unique_ptr<Store> connection, std::function<void()> wake)
 {
     assert(!thread_.joinable());
-    log_ = ::open(logPath_.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
-    if (log_ < 0)
+    log_ = openEntry(AT_FDCWD, logPath_, O_RDONLY);
+    if (!log_)
         return Error::StorageFailed;
     // The log may be new; from here on only its content is flushed.
     TRY(flushFolder(current()));
@@ -100,8 +96,7 @@ void Durability::stop()
         thread_.join();
         connection_.reset();
     }
-    if (log_ >= 0)
-        ::close(std::exchange(log_, -1));
+    log_.reset();
 }
 
 void Durability::run()
@@ -189,15 +184,15 @@ Outcome Durability::waitFor(Generation generation)
 Outcome Durability::flush(Generation upTo)
 {
     return flushWith(upTo, [this] {
-        if (log_ < 0)
-            return flushPath(logPath_, 0) && flushPath(folder_, O_DIRECTORY);
-        return isStillNamed(log_, logPath_) && ::fsync(log_) == 0;
+        if (!log_)
+            return flushPath(logPath_) && flushPath(folder_);
+        return isStillNamed(log_.get(), logPath_) && flushToDisk(log_.get());
     });
 }
 
 Outcome Durability::flushFolder(Generation generation)
 {
-    return flushWith(generation, [this] { return flushPath(folder_, O_DIRECTORY); });
+    return flushWith(generation, [this] { return flushPath(folder_); });
 }
 
 template <class Flush>

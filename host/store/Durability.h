@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/Result.h"
+#include "base/FileDescriptor.h"
 
 #include <atomic>
 #include <condition_variable>
@@ -92,7 +92,7 @@ private:
     bool stopping_ = false;
 
     std::mutex flushing_;
-    int log_ = -1; // the log's file, while the thread runs
+    FileDescriptor log_; // the log's file, while the thread runs
     std::atomic<std::uint64_t> flushes_ = 0;
     std::atomic<std::uint64_t> flushNanoseconds_ = 0;
     std::atomic<std::uint64_t> largestLogBytes_ = 0;

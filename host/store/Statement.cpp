@@ -1,7 +1,7 @@
 #include "host/store/Statement.h"
 
 #include "host/store/Database.h"
-#include "host/store/StorageError.h"
+#include "host/store/SqliteError.h"
 #include "host/store/Store.h"
 
 #include <cassert>
@@ -22,6 +22,7 @@ Outcome StoreStatement::bind(std::span<const Argument> arguments)
         ++place;
         int result = SQLITE_OK;
         const Bytes bytes = argument.bytes_;
+        store_->statistics_.boundBytes += argument.kind_ == Argument::Kind::integer ? sizeof argument.integer_ : bytes.size();
         switch (argument.kind_) {
         case Argument::Kind::null:
             break; // Without a value it is NULL.
@@ -39,19 +40,25 @@ Outcome StoreStatement::bind(std::span<const Argument> arguments)
             break;
         }
         if (result != SQLITE_OK)
-            return storageError(store_->handle_, result);
+            return sqliteError(store_->handle_, result);
     }
     return {};
 }
 
 Result<bool> StoreStatement::step()
 {
-    const int result = sqlite3_step(statement_);
-    if (result == SQLITE_ROW)
+    StoreStatistics& statistics = store_->statistics_;
+    CallTimer timer(statistics.step);
+    const int result = timer.end(store_->handle_, sqlite3_step(statement_));
+    if (result == SQLITE_ROW) {
+        ++statistics.rows;
         return true;
-    if (result == SQLITE_DONE)
+    }
+    if (result == SQLITE_DONE) {
+        ++statistics.completed;
         return false;
-    return storageError(store_->handle_, result);
+    }
+    return sqliteError(store_->handle_, result);
 }
 
 std::string_view StoreStatement::columnText(int column) const
@@ -85,10 +92,14 @@ void StoreStatement::release()
     sqlite3_stmt* statement = std::exchange(statement_, nullptr);
     if (!statement)
         return;
-    const bool reset = sqlite3_reset(statement) == SQLITE_OK;
+    StoreStatistics& statistics = store_->statistics_;
+    statistics.addWork(statement);
+    CallTimer timer(statistics.finalize);
+    const bool reset = timer.end(store_->handle_, sqlite3_reset(statement)) == SQLITE_OK;
     if (reset)
         sqlite3_clear_bindings(statement);
     store_->database_.statements().giveBack(store_->handle_, sql_, statement, reset);
+    statistics.takeBack();
 }
 
 } // namespace korvo::host

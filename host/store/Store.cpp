@@ -1,14 +1,14 @@
 #include "host/store/Store.h"
 
+#include "base/Clock.h"
+#include "base/FileDescriptor.h"
 #include "base/Text.h"
 #include "host/store/Database.h"
-#include "host/store/StorageError.h"
-#include "host/store/StoreStatistics.h"
+#include "host/store/SqliteError.h"
 
 #include <cassert>
 #include <fcntl.h>
 #include <sqlite3.h>
-#include <unistd.h>
 
 namespace korvo::host {
 namespace {
@@ -25,23 +25,14 @@ constexpr Sql writeSettingsInForce =
     "SELECT journal_mode='wal' AND synchronous=2 AND fullfsync=1 AND checkpoint_fullfsync=1 "
     "FROM pragma_journal_mode,pragma_synchronous,pragma_fullfsync,pragma_checkpoint_fullfsync";
 
-constexpr Sql beginWriting = "BEGIN IMMEDIATE";
-constexpr Sql commitWriting = "COMMIT";
-constexpr Sql undoWriting = "ROLLBACK";
-
 constexpr int busyMilliseconds = 1000;
 constexpr std::string_view overviewMark = "/* overview */";
 
 // SQLite would make a file that others can read; its log and index take over the permissions that it finds.
 Outcome makePrivateFile(const std::string& path)
 {
-    const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600);
-    if (file >= 0)
-        ::close(file);
-    else if (errno == ENOSPC || errno == EDQUOT)
-        return Error::StorageFull;
-    else if (errno != EEXIST)
-        return Error::StorageFailed;
+    if (!openEntry(AT_FDCWD, path, O_WRONLY | O_CREAT | O_EXCL) && errno != EEXIST)
+        return storageError(errno, Error::StorageFailed);
     return {};
 }
 
@@ -62,10 +53,7 @@ Outcome applyKey(sqlite3* connection, const PageKey& key)
 
 } // namespace
 
-Store::Store(Database& database, Commits commits)
-    : database_(database), commits_(commits), statistics_(std::make_unique<StoreStatistics>())
-{
-}
+Store::Store(Database& database, Commits commits) : database_(database), commits_(commits) {}
 
 Store::~Store()
 {
@@ -88,7 +76,7 @@ Outcome Store::connect(Access access)
         TRY(makePrivateFile(database_.path()));
     const int flags = SQLITE_OPEN_FULLMUTEX | (access == Access::readOnly ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE);
     if (const int result = sqlite3_open_v2(database_.path().c_str(), &handle_, flags, nullptr); result != SQLITE_OK)
-        return storageError(handle_, result);
+        return sqliteError(handle_, result);
 
     TRY(applyKey(handle_, database_.key()));
     TRY(runScript("PRAGMA secure_delete=OFF"));
@@ -119,12 +107,15 @@ Result<StoreStatement> Store::prepareAndBind(Sql sql, std::span<const Argument> 
 {
     sqlite3_stmt* statement = database_.statements().take(handle_, sql);
     if (!statement) {
-        const int result = sqlite3_prepare_v3(handle_, sql.text(), -1, SQLITE_PREPARE_PERSISTENT, &statement, nullptr);
+        CallTimer timer(statistics_.prepare);
+        const int result =
+            timer.end(handle_, sqlite3_prepare_v3(handle_, sql.text(), -1, SQLITE_PREPARE_PERSISTENT, &statement, nullptr));
         if (result != SQLITE_OK)
-            return storageError(handle_, result);
+            return sqliteError(handle_, result);
         if (!statement)
             return Error::StorageFailed;
     }
+    statistics_.lend();
     StoreStatement lent(*this, sql, statement);
     TRY(lent.bind(arguments));
     return lent;
@@ -160,9 +151,17 @@ Outcome Store::runScript(const char* script)
 {
     const Durability::Generation before = lastCommit_;
     if (const int result = sqlite3_exec(handle_, script, nullptr, nullptr, nullptr); result != SQLITE_OK)
-        return storageError(handle_, result);
+        return sqliteError(handle_, result);
     if (lastCommit_ != before)
         return settle();
+    return {};
+}
+
+Outcome Store::execTimed(StoreStatistics::Timed& calls, const char* sql)
+{
+    CallTimer timer(calls);
+    if (const int result = timer.end(handle_, sqlite3_exec(handle_, sql, nullptr, nullptr, nullptr)); result != SQLITE_OK)
+        return sqliteError(handle_, result);
     return {};
 }
 
@@ -179,9 +178,11 @@ Outcome Store::begin()
     assert(!inTransaction_);
     if (held_)
         return Error::StorageBusy;
+    const std::int64_t arrived = systemClock().monotonicNanoseconds();
     std::unique_lock writer(database_.writer());
+    statistics_.writerWait.add(arrived, systemClock().monotonicNanoseconds());
     TRY(matchSynchronous());
-    TRY(change(beginWriting, {}));
+    TRY(execTimed(statistics_.begin, "BEGIN IMMEDIATE"));
     writer.release();
     inTransaction_ = true;
     return {};
@@ -201,9 +202,9 @@ Outcome Store::matchSynchronous()
 Outcome Store::commit()
 {
     assert(inTransaction_);
-    if (const auto committed = change(commitWriting, {}); !committed) {
+    if (const Outcome committed = execTimed(statistics_.commit, "COMMIT"); !committed) {
         if (sqlite3_extended_errcode(handle_) != SQLITE_IOERR_FSYNC)
-            return committed.error();
+            return committed;
         // The log may hold the transaction all the same, and the next start would find it.
         database_.durability().lose();
         (void)rollback();
@@ -223,7 +224,10 @@ Outcome Store::settle()
         return durability.flushFolder(lastCommit_);
     if (commits_ == Commits::returnAtOnce && durability.running())
         return durability.lost() ? Outcome(Error::StorageFlushFailed) : Outcome();
-    return durability.waitFor(lastCommit_);
+    const std::int64_t begun = systemClock().monotonicNanoseconds();
+    const Outcome onDisk = durability.waitFor(lastCommit_);
+    (onDisk ? statistics_.certify.success : statistics_.certify.failed).add(begun, systemClock().monotonicNanoseconds());
+    return onDisk;
 }
 
 Outcome Store::rollback()
@@ -235,10 +239,10 @@ Outcome Store::rollback()
             endTransaction();
         return {};
     }
-    const auto undone = change(undoWriting, {});
+    const Outcome undone = runScript("ROLLBACK");
     if (inTransaction_)
         endTransaction();
-    return undone ? Outcome() : Outcome(undone.error());
+    return undone;
 }
 
 void Store::endTransaction()

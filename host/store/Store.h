@@ -1,6 +1,7 @@
 #pragma once
 
 #include "host/store/Statement.h"
+#include "host/store/StoreStatistics.h"
 
 #include <array>
 #include <functional>
@@ -13,7 +14,6 @@ struct sqlite3;
 namespace korvo::host {
 
 class Database;
-struct StoreStatistics;
 
 // One connection to the host's encrypted database. A thread uses its own connection, or one that nobody else uses at the
 // time; opening one costs some 20 ms, so keep it.
@@ -85,7 +85,7 @@ public:
     // Raised by each statement marked "/* overview */" that changed a row.
     std::uint64_t overviewRevision() const { return overviewRevision_; }
 
-    const StoreStatistics& statistics() const { return *statistics_; }
+    const StoreStatistics& statistics() const { return statistics_; }
     Database& database() { return database_; }
     sqlite3* handle() { return handle_; } // for the few calls that have no form here, such as a backup
 
@@ -99,6 +99,7 @@ private:
     Result<std::int64_t> executeBound(Sql sql, std::span<const Argument> arguments);
     Result<std::int64_t> queryIntegerBound(Sql sql, std::span<const Argument> arguments);
     Result<std::int64_t> change(Sql sql, std::span<const Argument> arguments);
+    Outcome execTimed(StoreStatistics::Timed& calls, const char* sql);
     Outcome matchSynchronous();
     Outcome settle();
     void endTransaction();
@@ -112,7 +113,7 @@ private:
     std::uint64_t lastCommit_ = 0; // the generation of this connection's latest commit
     std::uint64_t overviewRevision_ = 1;
     std::vector<std::string> pendingLog_;
-    std::unique_ptr<StoreStatistics> statistics_;
+    StoreStatistics statistics_;
 };
 
 // A write transaction that is undone unless it is committed. Begun inside an open one it joins that: then `commit` does

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/TemporaryFolder.h"
+#include "base/testing/TemporaryFolder.h"
 #include "host/store/Database.h"
 #include "host/store/Store.h"
 
@@ -30,7 +30,7 @@ protected:
         return store;
     }
 
-    TemporaryFolder folder;
+    korvo::testing::TemporaryFolder folder;
     Database database{folder / "host.sqlite", pageKey()};
 };
 

@@ -1,13 +1,13 @@
-#include "host/store/StorageError.h"
+#include "host/store/SqliteError.h"
 
 #include <cerrno>
 #include <sqlite3.h>
 
 namespace korvo::host {
 
-StorageFailure storageFailure(sqlite3* connection, int result)
+SqliteFailure sqliteFailure(sqlite3* connection, int result)
 {
-    using Class = StorageFailure::Class;
+    using Class = SqliteFailure::Class;
     switch (result & 0xff) {
     case SQLITE_BUSY:
     case SQLITE_LOCKED:

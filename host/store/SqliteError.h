@@ -7,7 +7,7 @@ struct sqlite3;
 namespace korvo::host {
 
 // What a failed SQLite call is called, and the class under which the diagnostics count it.
-struct StorageFailure {
+struct SqliteFailure {
     enum class Class { busy, full, corrupt, outOfMemory, other };
 
     Error error;
@@ -15,11 +15,11 @@ struct StorageFailure {
 };
 
 // `result` is what the latest call on this connection returned.
-StorageFailure storageFailure(sqlite3* connection, int result);
+SqliteFailure sqliteFailure(sqlite3* connection, int result);
 
-inline Error storageError(sqlite3* connection, int result)
+inline Error sqliteError(sqlite3* connection, int result)
 {
-    return storageFailure(connection, result).error;
+    return sqliteFailure(connection, result).error;
 }
 
 } // namespace korvo::host
