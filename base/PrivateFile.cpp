@@ -16,15 +16,6 @@ bool isClosedToOthers(const struct stat& status)
     return status.st_uid == ::getuid() && (status.st_mode & 077) == 0;
 }
 
-Outcome requirePrivateOrAbsent(int folder, const std::string& name)
-{
-    struct stat status;
-    const bool found = ::fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0;
-    if (found ? !isPrivateFile(status) : errno != ENOENT)
-        return Error::UnsafeStateFile;
-    return {};
-}
-
 // A new file under a name of its own, removed again unless it gets its final name.
 class UnfinishedRecord {
 public:
@@ -69,6 +60,15 @@ Result<std::size_t> privateFileSize(int file)
     if (::fstat(file, &status) != 0 || !isPrivateFile(status))
         return Error::UnsafeStateFile;
     return static_cast<std::size_t>(status.st_size);
+}
+
+Outcome requirePrivateOrAbsent(int folder, const std::string& name)
+{
+    struct stat status;
+    const bool found = ::fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0;
+    if (found ? !isPrivateFile(status) : errno != ENOENT)
+        return Error::UnsafeStateFile;
+    return {};
 }
 
 Result<std::optional<SecretBytes>> readPrivateStateFile(int folder, const std::string& name, std::size_t limit)

@@ -20,6 +20,9 @@ bool isPrivateFolder(const struct stat& status);
 // The size of an open file that is private, or `UnsafeStateFile`.
 Result<std::size_t> privateFileSize(int file);
 
+// `UnsafeStateFile` when something that isn't a private file has this name.
+Outcome requirePrivateOrAbsent(int folder, const std::string& name);
+
 // The whole file, or nothing if there is none. `InvalidStateRecord` when it is empty or longer than `limit`.
 Result<std::optional<SecretBytes>> readPrivateStateFile(int folder, const std::string& name, std::size_t limit);
 
