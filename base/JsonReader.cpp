@@ -4,11 +4,31 @@
 #include "base/Text.h"
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 
 namespace korvo::json {
 
 namespace {
+
+constexpr std::uint8_t noToken = 0xff;
+
+// By first character; quicker than a switch, whose jumps can't be foreseen.
+constexpr std::array<std::uint8_t, 256> tokenBegunBy = [] {
+    std::array<std::uint8_t, 256> tokens;
+    tokens.fill(noToken);
+    const auto begin = [&](std::string_view characters, Token token) {
+        for (const char character : characters)
+            tokens[static_cast<Byte>(character)] = static_cast<std::uint8_t>(token);
+    };
+    begin("n", Token::Null);
+    begin("tf", Token::Boolean);
+    begin("-0123456789", Token::Number);
+    begin("\"", Token::String);
+    begin("[", Token::Array);
+    begin("{", Token::Object);
+    return tokens;
+}();
 
 struct Escape {
     char32_t value;
@@ -97,7 +117,9 @@ Reader::Reader(std::string_view text, Arena& arena, const Limits& limits)
 
 void Reader::skipSpace()
 {
-    while (next_ != end_ && (*next_ == ' ' || *next_ == '\n' || *next_ == '\r' || *next_ == '\t'))
+    // Most often there is none.
+    while (next_ != end_ && static_cast<Byte>(*next_) <= ' ' &&
+           (*next_ == ' ' || *next_ == '\n' || *next_ == '\r' || *next_ == '\t'))
         ++next_;
 }
 
@@ -111,19 +133,10 @@ Result<Token> Reader::peek()
     skipSpace();
     if (next_ == end_)
         return Error::UnexpectedEndOfInput;
-    switch (*next_) {
-    case '{': return Token::Object;
-    case '[': return Token::Array;
-    case '"': return Token::String;
-    case 't':
-    case 'f': return Token::Boolean;
-    case 'n': return Token::Null;
-    case '-': return Token::Number;
-    default: break;
-    }
-    if (*next_ >= '0' && *next_ <= '9')
-        return Token::Number;
-    return Error::SyntaxError;
+    const std::uint8_t token = tokenBegunBy[static_cast<Byte>(*next_)];
+    if (token == noToken)
+        return Error::SyntaxError;
+    return static_cast<Token>(token);
 }
 
 Outcome Reader::open(Token token)

@@ -284,6 +284,30 @@ TEST(JsonRecord, FixedLengthsAndListLimitsHold)
     EXPECT_EQ(json::readInto(record, R"({"names":["a","b","c"]})", arena).error(), Error::ValueTooLong);
 }
 
+// Either a number of seconds or the word "never": no table says that.
+struct Lifetime {
+    std::optional<std::uint32_t> seconds;
+};
+Outcome readJson(const json::Input& input, Lifetime& into)
+{
+    if (TRY(input.reader.peek()) == json::Token::Number)
+        return readJson(input, into.seconds.emplace());
+    return TRY(input.reader.string()) == "never" ? Outcome() : Error::UnexpectedToken;
+}
+void writeJson(json::Writer& writer, const Lifetime& lifetime)
+{
+    lifetime.seconds ? writer.value(*lifetime.seconds) : writer.value("never");
+}
+
+TEST(JsonRecord, TypesCanBringTheirOwnForm)
+{
+    Arena arena;
+    const auto lifetimes = json::read<std::vector<std::optional<Lifetime>>>(R"([60,"never",null])", arena);
+    ASSERT_TRUE(lifetimes);
+    EXPECT_EQ(json::toText(*lifetimes), R"([60,"never",null])");
+    EXPECT_EQ(json::read<Lifetime>(R"("ever")", arena).error(), Error::UnexpectedToken);
+}
+
 // The table can be walked by whoever makes something else from it.
 TEST(JsonRecord, TablesCanBeWalked)
 {
