@@ -71,6 +71,15 @@ Outcome readDigits(std::string_view text, const DigitValues& values, MutableByte
     return {};
 }
 
+Result<std::string_view> withoutPadding(std::string_view text)
+{
+    if (text.size() % 4 != 0)
+        return Error::InvalidEncoding;
+    for (int padding = 0; padding < 2 && text.ends_with('='); ++padding)
+        text.remove_suffix(1);
+    return text;
+}
+
 Result<ByteVector> readDigits(std::string_view text, const DigitValues& values)
 {
     if (text.size() % 4 == 1)
@@ -127,11 +136,17 @@ std::string base64Text(Bytes bytes)
 
 Result<ByteVector> readBase64(std::string_view text)
 {
-    if (text.size() % 4 != 0)
-        return Error::InvalidEncoding;
-    for (int padding = 0; padding < 2 && text.ends_with('='); ++padding)
-        text.remove_suffix(1);
-    return readDigits(text, base64Values);
+    return readDigits(TRY(withoutPadding(text)), base64Values);
+}
+
+Result<MutableBytes> readBase64(std::string_view text, MutableBytes into)
+{
+    const std::string_view digits = TRY(withoutPadding(text));
+    const std::size_t size = digits.size() * 3 / 4;
+    if (size > into.size())
+        return Error::BufferTooSmall;
+    TRY(readDigits(digits, base64Values, into.first(size)));
+    return into.first(size);
 }
 
 std::string base64UrlText(Bytes bytes)

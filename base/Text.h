@@ -15,6 +15,7 @@ Result<ByteVector> readHex(std::string_view text);
 
 std::string base64Text(Bytes bytes);                             // with padding
 Result<ByteVector> readBase64(std::string_view text);
+Result<MutableBytes> readBase64(std::string_view text, MutableBytes into); // the front of `into`, or `BufferTooSmall`
 std::string base64UrlText(Bytes bytes);                          // without padding
 Result<ByteVector> readBase64Url(std::string_view text);
 Outcome readBase64Url(std::string_view text, MutableBytes into); // `InvalidEncoding` unless it fills `into` exactly
