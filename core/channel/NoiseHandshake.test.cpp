@@ -1,30 +1,21 @@
 #include "core/channel/NoiseHandshake.h"
 
 #include "base/Aead.h"
-#include "base/Text.h"
+#include "base/testing/Hex.h"
 
 #include <gmock/gmock.h>
 
 namespace korvo::core {
 namespace {
 
-using testing::ElementsAreArray;
+using ::testing::ElementsAreArray;
+using korvo::testing::hex;
 
-ByteVector hex(std::string_view text)
-{
-    return readHex(text).value();
-}
-
-Secret<32> key(std::string_view text)
-{
-    return Secret<32>::from(hex(text)).value();
-}
-
-const Secret<32> clientSecret = key("000102030405060708090a0b0c0d0e0f101112131415161718191a1b1c1d1e1f");
-const Secret<32> hostSecret = key("0102030405060708090a0b0c0d0e0f101112131415161718191a1b1c1d1e1f20");
-const Secret<32> clientEphemeral = key("202122232425262728292a2b2c2d2e2f303132333435363738393a3b3c3d3e3f");
-const Secret<32> hostEphemeral = key("4142434445464748494a4b4c4d4e4f505152535455565758595a5b5c5d5e5f60");
-const Secret<32> sharedKey = key("2176657279736563726574766572797365637265747665727973656372657421");
+const Secret<32> clientSecret(hex<32>("000102030405060708090a0b0c0d0e0f101112131415161718191a1b1c1d1e1f"));
+const Secret<32> hostSecret(hex<32>("0102030405060708090a0b0c0d0e0f101112131415161718191a1b1c1d1e1f20"));
+const Secret<32> clientEphemeral(hex<32>("202122232425262728292a2b2c2d2e2f303132333435363738393a3b3c3d3e3f"));
+const Secret<32> hostEphemeral(hex<32>("4142434445464748494a4b4c4d4e4f505152535455565758595a5b5c5d5e5f60"));
+const Secret<32> sharedKey(hex<32>("2176657279736563726574766572797365637265747665727973656372657421"));
 
 struct Pair {
     explicit Pair(bool withSharedKey, std::string_view clientPrologue = "notsecret",
@@ -131,7 +122,7 @@ TEST(NoiseHandshake, EndsWithWhatDoesNotBelong)
         std::array<Byte, 256> payload;
         payload.fill(7);
         const auto read = host.readMessage(message, payload);
-        EXPECT_THAT(payload, testing::Each(0));
+        EXPECT_THAT(payload, ::testing::Each(0));
         EXPECT_EQ(host.readMessage(message, payload).error(), Error::OutOfOrder) << "it was not wiped";
         return read;
     };
