@@ -37,35 +37,41 @@ Result<Whole> wholeFromDigits(std::string_view text)
     return number;
 }
 
-Result<Whole> wholeFromReal(std::string_view text)
+Result<double> realFrom(std::string_view text, Arena& arena)
 {
-    constexpr double beyond64Bits = 18446744073709551616.0;
+    const auto number = Reader(text, arena).number();
+    if (!number || number->text.size() != text.size())
+        return Error::InvalidCharacter;
     const auto real = toDouble(text);
-    if (!real || std::abs(*real) >= beyond64Bits)
+    if (!real)
         return Error::Overflow;
-    if (std::trunc(*real) != *real)
-        return Error::InvalidNumber;
-    return Whole{static_cast<std::uint64_t>(std::abs(*real)), *real < 0};
+    return *real;
 }
 
-// A number, or a string that spells one where that is accepted. Whole numbers in strings are left unchecked.
-Result<Number> numberFrom(const Input& input)
+Result<Whole> wholeFromReal(double real)
 {
-    if (!has(input.accept, Accept::NumbersAsText) || TRY(input.reader.peek()) != Token::String)
-        return input.reader.number();
-    const std::string_view text = TRY(input.reader.string());
-    if (text != "-0" && text.find_first_of(".eE") == text.npos)
-        return Number{text, true};
-    Reader spelling(text, input.reader.arena());
-    if (!spelling.number() || !spelling.finish() || text.front() == ' ')
-        return Error::InvalidCharacter;
-    return Number{text, false};
+    constexpr double beyond64Bits = 18446744073709551616.0;
+    if (std::abs(real) >= beyond64Bits)
+        return Error::Overflow;
+    if (std::trunc(real) != real)
+        return Error::InvalidNumber;
+    return Whole{static_cast<std::uint64_t>(std::abs(real)), real < 0};
+}
+
+// A number as it is written, or a string where numbers may come as one; that can spell anything.
+Result<std::string_view> spelledNumber(const Input& input)
+{
+    if (has(input.accept, Accept::NumbersAsText) && TRY(input.reader.peek()) == Token::String)
+        return input.reader.string();
+    return TRY(input.reader.number()).text;
 }
 
 Result<Whole> wholeFrom(const Input& input)
 {
-    const Number number = TRY(numberFrom(input));
-    return number.whole ? wholeFromDigits(number.text) : wholeFromReal(number.text);
+    const std::string_view text = TRY(spelledNumber(input));
+    if (text.find_first_of(".eE") == text.npos)
+        return wholeFromDigits(text);
+    return wholeFromReal(TRY(realFrom(text, input.reader.arena())));
 }
 
 } // namespace
@@ -78,13 +84,7 @@ Outcome readJson(const Input& input, bool& into)
 
 Outcome readJson(const Input& input, double& into)
 {
-    const Number number = TRY(numberFrom(input));
-    if (number.whole)
-        TRY(wholeFromDigits(number.text));
-    const auto real = toDouble(number.text);
-    if (!real)
-        return Error::Overflow;
-    into = *real;
+    into = TRY(realFrom(TRY(spelledNumber(input)), input.reader.arena()));
     return {};
 }
 

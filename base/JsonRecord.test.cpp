@@ -140,6 +140,7 @@ TEST(JsonRecord, NumbersAndEnumerationsHaveSeveralSpellings)
     EXPECT_EQ(json::read<std::int64_t>("9223372036854775808.0", arena).error(), Error::Overflow);
     EXPECT_EQ(json::read<std::int8_t>("-129", arena).error(), Error::Overflow);
     EXPECT_EQ(json::read<double>("-12", arena), -12.0);
+    EXPECT_EQ(json::read<double>("100000000000000000000", arena), 1e20);
     EXPECT_EQ(json::read<double>("1e999", arena).error(), Error::Overflow);
 }
 
