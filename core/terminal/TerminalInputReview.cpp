@@ -52,7 +52,7 @@ korvo_status korvo_terminal_input_review(const uint8_t* input, size_t length, co
                                          size_t project_length, uint8_t* scratch, size_t scratch_length,
                                          korvo_review_verdict* verdict)
 {
-    if (verdict == nullptr || scratch_length < 64 || !areSeparate({{scratch, scratch_length}, memoryOf(verdict)}) ||
+    if (scratch_length < 64 || !areSeparate({{scratch, scratch_length}, memoryOf(verdict)}) ||
         !isSound({input, length}) || !isSound({project, project_length}))
         return KORVO_INVALID_ARGUMENT;
     const auto risk = reviewTypedInput(asText({input, length}), asText({project, project_length}),

@@ -37,10 +37,31 @@ void append(TypedLine& line, char byte)
         line.text[line.length++] = byte;
 }
 
+// Blocks with characters that take no room of their own. Which ones exactly differs from system to system.
+constexpr std::pair<char32_t, char32_t> combining[] = {
+    {0x300, 0x36F},     {0x483, 0x489},     {0x591, 0x1DFF},    {0x200B, 0x200F},   {0x2028, 0x202E},
+    {0x2060, 0x206F},   {0x20D0, 0x20FF},   {0x2CEF, 0x2CF1},   {0x2D7F, 0x2DFF},   {0x302A, 0x302F},
+    {0x3099, 0x309A},   {0xA66F, 0xABFF},   {0xD7B0, 0xD7FF},   {0xFB1E, 0xFB1E},   {0xFE00, 0xFE2F},
+    {0xFEFF, 0xFEFF},   {0xFFF9, 0xFFFB},   {0x101FD, 0x1BCFF}, {0x1CF00, 0x1D2FF}, {0x1DA00, 0x1EFFF},
+    {0xE0000, 0xE01EF},
+};
+
+bool mayCombine(char32_t character)
+{
+    return std::ranges::any_of(combining, [=](auto block) {
+        return character >= block.first && character <= block.second;
+    });
+}
+
 void eraseCharacter(TypedLine& line)
 {
+    const std::size_t end = line.length;
     while (line.length != 0 && (static_cast<Byte>(line.text[--line.length]) & 0xC0) == 0x80) {
     }
+    const std::string_view erased(line.text.data() + line.length, end - line.length);
+    const CodePoint character = firstCodePoint(erased);
+    // Shells erase the letter under an accent with it, and halves of characters each in their own way.
+    line.unknown |= character.length != erased.size() || mayCombine(character.value);
 }
 
 void eraseWord(TypedLine& line)
