@@ -32,9 +32,9 @@ struct Shape {
 constexpr auto members(Record<Shape>)
 {
     return record(optional("a", &Shape::a), required("b", &Shape::b), optional("c", &Shape::c, quotedWhenLarge),
-                  optional("d", &Shape::d), optional("e", &Shape::e), optional("f", &Shape::f), optional("g", &Shape::g),
-                  optional("h", &Shape::h), optional("i", &Shape::i), optional("j", &Shape::j), optional("k", &Shape::k),
-                  optional("l", &Shape::l));
+                  optional("d", &Shape::d), optional("e", &Shape::e), optional("f", &Shape::f),
+                  optional("g", &Shape::g), optional("h", &Shape::h), optional("i", &Shape::i),
+                  optional("j", &Shape::j), optional("k", &Shape::k), optional("l", &Shape::l));
 }
 
 void check(bool holds)

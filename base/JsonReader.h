@@ -14,16 +14,16 @@
 //         *name == "size" ? read(TRY(reader.number())) : read(TRY(reader.skip()));
 //     TRY(reader.finish());
 //
-// Malformed text is `SyntaxError`, text that ends too early `UnexpectedEndOfInput`, a value of another kind than the one
-// asked for `UnexpectedToken`. A string that isn't UTF-8, or that escapes half a surrogate pair, is malformed.
+// Malformed text is `SyntaxError`, text that ends too early `UnexpectedEndOfInput`, a value of another kind than asked
+// for `UnexpectedToken`. A string that isn't UTF-8, or that escapes half a surrogate pair, is malformed.
 namespace korvo::json {
 
 inline constexpr std::size_t unlimited = static_cast<std::size_t>(-1);
 inline constexpr std::size_t deepestNesting = 256;
 
 struct Limits {
-    std::size_t bytes = unlimited;        // of the whole text, else `ValueTooLong`; a bare Reader leaves it to its caller
-    std::size_t nesting = deepestNesting; // of objects and arrays, else `NestingLimit`; never more than `deepestNesting`
+    std::size_t bytes = unlimited;        // of the whole text, else `ValueTooLong`; a bare Reader doesn't check it
+    std::size_t nesting = deepestNesting; // of objects and arrays, else `NestingLimit`; can't be set any higher
     std::size_t value = unlimited;        // of one string, unescaped, or one number, else `ValueTooLong`
 };
 
@@ -44,7 +44,7 @@ public:
     Result<Token> peek();
 
     Outcome beginObject();
-    Result<std::optional<std::string_view>> nextName(); // none once the object is closed; its value has to be taken next
+    Result<std::optional<std::string_view>> nextName(); // none once the object is closed; take its value next
     Outcome beginArray();
     Result<bool> nextElement(); // false once the array is closed
 

@@ -56,8 +56,8 @@ struct ReadOptions {
 template <class Type>
 Result<Type> read(std::string_view text, Arena& arena, const ReadOptions& options = {});
 
-// The same into a value that exists. After a failure it holds what was read until then, so that a refusal can still name
-// the request that it answers.
+// The same into a value that exists. After a failure it holds what was read until then, so that a refusal can still
+// name the request that it answers.
 template <class Type>
 Outcome readInto(Type& into, std::string_view text, Arena& arena, const ReadOptions& options = {});
 

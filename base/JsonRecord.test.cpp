@@ -67,7 +67,8 @@ TEST(JsonRecord, AbsentMembersKeepTheirDefaults)
     EXPECT_FALSE(rotation->fence);
     EXPECT_EQ(arena.used(), 0u) << "reading a record without escapes or lists takes no memory";
     EXPECT_EQ(json::toText(*rotation),
-              R"({"version":1,"directory":"/d","inode":7,"previous":{"kind":"legacy","serial":3},"phase":"key_pending"})");
+              R"({"version":1,"directory":"/d","inode":7,"previous":{"kind":"legacy","serial":3},)"
+              R"("phase":"key_pending"})");
 }
 
 TEST(JsonRecord, EveryFaultHasItsNameAndPlace)
@@ -189,10 +190,11 @@ TEST(JsonRecord, ReadersCanBeToldToTakeMore)
     ASSERT_TRUE(rotation);
     EXPECT_EQ(rotation->version, 1);
     EXPECT_EQ(rotation->fence, "hi\xff");
-    EXPECT_TRUE(json::toText(*rotation)->ends_with(R"("fence":[104,105,255]})")) << "text that isn't UTF-8 goes back so";
+    EXPECT_TRUE(json::toText(*rotation)->ends_with(R"("fence":[104,105,255]})")) << "as it came";
 
     const std::string twice = rotationWith("") + "{}";
-    EXPECT_EQ(json::read<Rotation>(twice, arena, {.somethingLeft = Error::UnexpectedToken}).error(), Error::UnexpectedToken);
+    const json::ReadOptions named{.somethingLeft = Error::UnexpectedToken};
+    EXPECT_EQ(json::read<Rotation>(twice, arena, named).error(), Error::UnexpectedToken);
 }
 
 TEST(JsonRecord, WhatWasReadBeforeAFaultIsLeft)

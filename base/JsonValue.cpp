@@ -108,8 +108,7 @@ bool repeatsName(std::span<Member> members)
     constexpr std::size_t few = 16;
     if (members.size() <= few) {
         for (auto member = members.begin(); member != members.end(); ++member)
-            if (std::find_if(members.begin(), member, [&](const Member& other) { return other.name == member->name; }) !=
-                member)
+            if (std::ranges::find(members.begin(), member, member->name, &Member::name) != member)
                 return true;
         return false;
     }
@@ -125,7 +124,9 @@ bool repeatsName(std::span<Member> members)
 // stand at its front; a closed list moves to its back. Together they never need more room than there are entries.
 class TreeBuilder {
 public:
-    TreeBuilder(std::string_view text, Arena& arena, const Limits& limits) : text_(text), reader_(text, arena, limits) {}
+    TreeBuilder(std::string_view text, Arena& arena, const Limits& limits) : text_(text), reader_(text, arena, limits)
+    {
+    }
 
     Result<Value> build(const Survey& survey)
     {

@@ -78,8 +78,8 @@ Result<Value> parse(std::string_view text, Arena& arena, const Limits& limits = 
 namespace korvo {
 
 // The first step wherever a document from outside is read: 1 to 1,048,576 bytes (`ProviderLineLimit`), UTF-8
-// (`InvalidUtf8`), nested at most 32 deep (`NestingLimit`), no closing bracket too many (`InvalidRequest`), well-formed,
-// and an object (`InvalidProviderMessage`).
+// (`InvalidUtf8`), nested at most 32 deep (`NestingLimit`), no closing bracket too many (`InvalidRequest`),
+// well-formed, and an object (`InvalidProviderMessage`).
 Result<json::Value> readJsonObject(std::string_view text, Arena& arena);
 
 // `InvalidProviderMessage` when `object` is none, `MissingProviderField` when the member is absent. Null is a value.

@@ -11,7 +11,10 @@
 
 namespace korvo::json {
 
-Writer::Writer(std::string& into, const WriteOptions& options) : options_(options), text_(&into), offset_(into.size()) {}
+Writer::Writer(std::string& into, const WriteOptions& options)
+    : options_(options), text_(&into), offset_(into.size())
+{
+}
 
 Writer::Writer(Arena& into, const WriteOptions& options) : options_(options), arena_(&into) {}
 

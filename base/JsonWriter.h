@@ -15,12 +15,12 @@ template <class Number>
 concept WholeNumber = std::integral<Number> && !std::same_as<Number, bool> && !std::same_as<Number, char>;
 
 struct WriteOptions {
-    std::size_t limit = unlimited;             // in bytes, of what this writer writes
-    Error tooLarge = Error::ResponseTooLarge;  // what passing the limit, or filling a fixed buffer, is called
-    bool nullWhenAbsent = false;               // members without a value: null instead of left out
-    bool quoteLargeIntegers = false;           // those beyond 53 bits as strings, for readers that know only doubles
-    std::uint8_t indentation = 0;              // blanks a level, one element a line; 0 writes everything on one line
-    std::string_view colon = ":";              // between name and value, with the blanks that the layout wants
+    std::size_t limit = unlimited;            // in bytes, of what this writer writes
+    Error tooLarge = Error::ResponseTooLarge; // what passing the limit, or filling a fixed buffer, is called
+    bool nullWhenAbsent = false;              // members without a value: null instead of left out
+    bool quoteLargeIntegers = false;          // those beyond 53 bits as strings, for readers that know only doubles
+    std::uint8_t indentation = 0;             // blanks a level, one element a line; 0 writes everything on one line
+    std::string_view colon = ":";             // between name and value, with the blanks that the layout wants
 };
 
 // Writes JSON piece by piece and sets the commas itself:
@@ -33,9 +33,8 @@ struct WriteOptions {
 // Strings are escaped no more than JSON demands: \" \\ \b \f \n \r \t, other control characters as \u00 with lower-case
 // digits, everything else as it is. Text that isn't UTF-8 is written as an array of its bytes' values.
 //
-// The first failure silences the writer and shows at `finish`: the limit's error, `OutOfMemory`, or `InvalidNumber` for a
-// number that is infinite or none, which JSON can't say. Without a `finish` that succeeds, a string appended to is again
-// as it was.
+// The first failure silences the writer and shows at `finish`: the limit's error, `OutOfMemory`, or `InvalidNumber` for
+// an infinity or a NaN, which JSON can't say. Without a `finish` that succeeds, a string appended to stays as it was.
 class Writer {
 public:
     explicit Writer(std::string& into, const WriteOptions& options = {}); // appends

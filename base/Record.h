@@ -17,8 +17,8 @@
 //                       optional("quiet", &Rename::quiet));
 //     }
 //
-// An optional member that is absent keeps what the type itself gives it: `quiet` is false. base/JsonRecord.h tells which
-// types a member can have and how each stands in JSON.
+// An optional member that is absent keeps what the type itself gives it: `quiet` is false. base/JsonRecord.h tells
+// which types a member can have and how each stands in JSON.
 namespace korvo {
 
 template <class Type>
@@ -127,7 +127,7 @@ constexpr const Member& memberAt(const MemberSlot<place, Member>& slot)
 
 } // namespace detail
 
-// All members of a record, each with a type of its own. A flat list, since std::tuple is slow to compile at this length.
+// All members of a record, each with a type of its own. A flat list, since a long std::tuple is slow to compile.
 template <class... Member>
 struct MemberTable {
     static constexpr std::size_t size = sizeof...(Member);
@@ -165,7 +165,10 @@ inline constexpr auto memberNames = memberTable<Type>.nameList();
 
 // Shows every member, in table order, to a function: for what else can be made from the table, such as a description.
 //
-//     forEachMember<Rename>([&](const auto& member) { describe<typename std::decay_t<decltype(member)>::Type>(member.name); });
+//     forEachMember<Rename>([&](const auto& member) {
+//         using Type = typename std::decay_t<decltype(member)>::Type;
+//         describe<Type>(member.name, member.rules.required);
+//     });
 template <RecordType Type, class Function>
 constexpr void forEachMember(Function&& function)
 {

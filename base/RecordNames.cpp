@@ -30,8 +30,9 @@ std::string_view EnumerationTable::nameOf(std::int64_t number) const
 std::size_t EnumerationTable::place(std::int64_t number) const
 {
     // Most enumerations count from 0 in the order of their table.
-    if (number >= 0 && static_cast<std::size_t>(number) < numbers.size() && numbers[static_cast<std::size_t>(number)] == number)
-        return static_cast<std::size_t>(number);
+    const auto likely = static_cast<std::size_t>(number);
+    if (likely < numbers.size() && numbers[likely] == number)
+        return likely;
     const auto found = std::ranges::find(numbers, number);
     return found == numbers.end() ? NameIndex::none : static_cast<std::size_t>(found - numbers.begin());
 }

@@ -25,7 +25,7 @@ struct NameIndex {
     {
         if (name.empty())
             return 0;
-        const auto at = [&](std::size_t place) { return static_cast<std::size_t>(static_cast<unsigned char>(name[place])); };
+        const auto at = [&](std::size_t place) { return std::size_t{static_cast<unsigned char>(name[place])}; };
         const std::size_t size = name.size();
         return size * 7 + at(0) * 31 + at(size / 2) * 101 + at(size - 1) * 211 + at(size / 3) * 409;
     }
