@@ -1,0 +1,21 @@
+#include "base/testing/Program.h"
+
+#include <gtest/gtest.h>
+
+namespace korvo {
+namespace {
+
+using testing::builtProgram;
+using testing::Program;
+
+TEST(Library, ServesAnotherLanguage)
+{
+    // The library has the sanitizers in it, and Python hasn't.
+    const std::string sanitizer = Program({"g++", "-print-file-name=libasan.so"}).readLine().value();
+    Program python({"python3", "tests/library/envelope.py", builtProgram("../lib/libkorvo-core.so")},
+                   {.environment = {"LD_PRELOAD=" + sanitizer, "ASAN_OPTIONS=detect_leaks=0"}});
+    EXPECT_EQ(python.wait(), 0) << python.errors();
+}
+
+} // namespace
+} // namespace korvo
