@@ -17,9 +17,8 @@ constexpr Sql countOldTurns = "SELECT COUNT(*) FROM grant_old_turns";
 
 constexpr const char* dropOldTurns = "DROP TABLE grant_old_turns; DROP TABLE grant_old_acp_cost;";
 
-// No agent runs yet, so no usage is being timed, and of a command that was under way nobody knows how far it came. Tasks
-// wait to be let go by a person, with their commands pending; tasks from other people's agents are given up, which their
-// senders notice.
+// While the host was down nobody timed usage, and of a command that was under way nobody knows how far it came. Queued
+// tasks keep their commands and wait for a person to let them go; those from other people's agents are given up.
 constexpr const char* settlePreviousRun =
     "UPDATE grant_usage SET started=NULL WHERE started IS NOT NULL;"
     "UPDATE commands SET state='failed' WHERE state='pending' AND id IN (SELECT command FROM queued_tasks "

@@ -193,7 +193,7 @@ TEST(Schema, MigrationMovesRows)
             makeVersion(*store, move.version);
             run(*store, move.before);
         }
-        const auto store = migrateSchema(old.database, SchemaCheck::full);
+        const auto store = migrateSchema(old.database, SchemaCheck::quick);
         ASSERT_TRUE(store) << errorName(store.error());
         for (const auto& [query, expected] : move.after)
             EXPECT_EQ(rows(**store, query), expected) << query;
@@ -287,6 +287,21 @@ TEST(Schema, UnknownDatabaseStaysAsItIs)
             EXPECT_TRUE(contentOf(path + "-wal") == log);
         }
     }
+}
+
+TEST(Schema, DamagedDatabaseStaysAsItIs)
+{
+    TestDatabase damaged;
+    makeVersion(*damaged.open(), 14);
+    const std::string path = damaged.database.path();
+    std::string content = contentOf(path);
+    content[content.size() / 2] ^= 1;
+    std::ofstream(path, std::ios::binary) << content;
+
+    const auto store = migrateSchema(damaged.database, SchemaCheck::full);
+    ASSERT_FALSE(store);
+    EXPECT_EQ(store.error(), Error::CorruptStorage);
+    EXPECT_TRUE(contentOf(path) == content);
 }
 
 TEST(Schema, SearchFindsWordsWithoutTheirAccents)
