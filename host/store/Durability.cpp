@@ -178,6 +178,9 @@ Outcome Durability::waitFor(Generation generation)
         std::unique_lock lock(mutex_);
         done_.wait(lock, [&] { return durable() >= generation || lost() || !running(); });
     }
+    // Another flush may be under way by now, and is none of this commit's business.
+    if (!lost() && durable() >= generation)
+        return {};
     return flush(generation);
 }
 

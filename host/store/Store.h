@@ -73,6 +73,9 @@ public:
     Outcome rollback(); // nothing without a transaction
     bool inTransaction() const { return inTransaction_; }
 
+    // For the connection that becomes the event loop's when the host has started.
+    void setCommits(Commits commits) { commits_ = commits; }
+
     // Waits until everything committed so far, by anyone, is on disk. An effect that can't be taken back comes after it.
     Outcome commitBarrier();
 
@@ -106,7 +109,7 @@ private:
 
     Database& database_;
     sqlite3* handle_ = nullptr;
-    const Commits commits_;
+    Commits commits_;
     bool inTransaction_ = false;
     bool held_ = false;
     bool synchronousNormal_ = false;

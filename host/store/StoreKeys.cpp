@@ -1,6 +1,7 @@
 #include "host/store/StoreKeys.h"
 
 #include "base/Hash.h"
+#include "base/Text.h"
 
 namespace korvo::host {
 
@@ -17,6 +18,14 @@ StoreKeyMaterial deriveStoreKeyMaterial(const MasterKey& master)
     derive("korvo host store v1 check chacha20-v1", keys.pagesCheck);
     derive("korvo host store v1 pages", keys.pageKey.mutableBytes());
     return keys;
+}
+
+Result<Secret<32>> decodeHex32Alt(std::string_view text)
+{
+    Secret<32> key;
+    if (!readHex(text, key.mutableBytes()) || key.isZero())
+        return Error::InvalidDevice;
+    return key;
 }
 
 } // namespace korvo::host

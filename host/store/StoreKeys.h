@@ -21,4 +21,7 @@ struct StoreKeyMaterial {
 
 StoreKeyMaterial deriveStoreKeyMaterial(const MasterKey& master);
 
+// A key as text: exactly 64 lower-case hexadecimal digits, not all zero. `InvalidDevice`.
+Result<Secret<32>> decodeHex32Alt(std::string_view text);
+
 } // namespace korvo::host
