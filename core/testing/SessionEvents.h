@@ -2,7 +2,7 @@
 
 #include "core/records/EventBatch.h"
 
-// Writes what hosts write, for tests: the batch of these events.
+// Events and batches as hosts write them, for tests.
 namespace korvo::core {
 
 inline ByteVector buildBatch(std::span<const SessionEvent> events)

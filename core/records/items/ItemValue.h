@@ -9,6 +9,11 @@ namespace korvo::core {
 
 enum class AnswerDelivery : std::uint8_t { Sent, Rejected };
 
+constexpr auto names(Enumeration<AnswerDelivery>)
+{
+    return enumeration<AnswerDelivery>({{"sent", AnswerDelivery::Sent}, {"rejected", AnswerDelivery::Rejected}});
+}
+
 // What is known of one item of a conversation, put together from all records that belong to it; its text apart. Copies
 // share their texts.
 struct ItemValue {
@@ -75,6 +80,31 @@ inline constexpr auto itemTexts = std::to_array<ItemText>({
     {&ItemValue::diff, 65'536},
     {&ItemValue::output, 16'384},
 });
+
+// Shows every field but the texts to a form that an item is stored in, in the order which all of them have. A form has a
+// function for each sort of field, and either writes them or fills them in.
+template <class Form, class Value>
+void eachItemField(Form& form, Value& item)
+{
+    form.code(item.provider);
+    form.code(item.kind);
+    form.code(item.role);
+    form.code(item.phase);
+    form.code(item.toolStatus);
+    form.code(item.origin);
+    form.flag(item.serverSide);
+    form.number(item.exitStatus);
+    form.time(item.admittedAt);
+    form.code(item.outcome);
+    form.time(item.decidedAt);
+    form.flag(item.decidedLocally);
+    form.flag(item.canApprove);
+    form.code(item.risk);
+    form.number(item.exitCode);
+    form.duration(item.duration);
+    form.code(item.answerDelivery);
+    form.notice(item.notice);
+}
 
 inline std::size_t ItemValue::textBytes() const
 {

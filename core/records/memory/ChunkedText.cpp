@@ -82,4 +82,12 @@ void ChunkedText::copyTo(char* to) const
     forEachChunk([&](std::string_view chunk) { to = std::ranges::copy(chunk, to).out; });
 }
 
+SharedText ChunkedText::joinedWith(std::string_view more) const
+{
+    return SharedText(size_ + more.size(), memory(), [&](char* to) {
+        copyTo(to);
+        std::ranges::copy(more, to + size_);
+    });
+}
+
 } // namespace korvo::core

@@ -11,6 +11,15 @@ class ChunkedText {
 public:
     explicit ChunkedText(std::pmr::memory_resource& memory) : chunks_(&memory) {}
 
+    // A copy shares the chunks. All that meet take their memory from one place.
+    ChunkedText(const ChunkedText& other)
+        : chunks_(other.chunks_, other.chunks_.get_allocator()), skipped_(other.skipped_), size_(other.size_)
+    {
+    }
+    ChunkedText(ChunkedText&& other) noexcept = default;
+    ChunkedText& operator=(const ChunkedText& other) = delete;
+    ChunkedText& operator=(ChunkedText&& other) noexcept = default;
+
     std::size_t size() const { return size_; }
     bool empty() const { return size_ == 0; }
 
@@ -40,8 +49,12 @@ public:
     // All of it in a row, into room of its size.
     void copyTo(char* to) const;
 
-private:
+    // All of it and more in a row.
+    SharedText joinedWith(std::string_view more) const;
+
     std::pmr::memory_resource& memory() const { return *chunks_.get_allocator().resource(); }
+
+private:
     bool canJoin(std::size_t more) const;
 
     std::pmr::vector<SharedText> chunks_;

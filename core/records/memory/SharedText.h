@@ -14,14 +14,22 @@ class SharedText {
 public:
     SharedText() = default;
 
-    // A copy of both, one behind the other. Empty text takes no memory.
-    SharedText(std::string_view text, std::pmr::memory_resource& memory, std::string_view more = {})
+    // Text of this size, which `write` puts where it is told. Empty text takes no memory.
+    template <class Write>
+    SharedText(std::size_t size, std::pmr::memory_resource& memory, Write write)
     {
-        const std::size_t size = text.size() + more.size();
         if (size == 0)
             return;
-        block_ = new (memory.allocate(sizeof(Block) + size, alignof(Block))) Block{&memory, 1, static_cast<std::uint32_t>(size)};
-        std::ranges::copy(more, std::ranges::copy(text, block_->text()).out);
+        void* const place = memory.allocate(sizeof(Block) + size, alignof(Block));
+        block_ = new (place) Block{&memory, 1, static_cast<std::uint32_t>(size)};
+        write(block_->text());
+    }
+
+    // A copy of both, one behind the other.
+    SharedText(std::string_view text, std::pmr::memory_resource& memory, std::string_view more = {})
+        : SharedText(text.size() + more.size(), memory,
+                     [&](char* to) { std::ranges::copy(more, std::ranges::copy(text, to).out); })
+    {
     }
 
     SharedText(const SharedText& other) : block_(other.block_)
@@ -41,7 +49,10 @@ public:
             block_->memory->deallocate(block_, sizeof(Block) + block_->size, alignof(Block));
     }
 
-    std::string_view view() const { return block_ == nullptr ? std::string_view() : std::string_view(block_->text(), block_->size); }
+    std::string_view view() const
+    {
+        return block_ == nullptr ? std::string_view() : std::string_view(block_->text(), block_->size);
+    }
     std::size_t size() const { return block_ == nullptr ? 0 : block_->size; }
     bool empty() const { return block_ == nullptr; }
 
