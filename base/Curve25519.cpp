@@ -14,8 +14,8 @@ namespace {
 // The 255 bits of y, without the sign of x, must be below 2^255 - 19.
 bool isCanonical(PublicKeyView key)
 {
-    const bool high = (key[31] & 0x7f) == 0x7f && std::ranges::all_of(key.subspan<1, 30>(), [](Byte b) { return b == 0xff; });
-    return !high || key[0] < 0xed;
+    const bool highestMiddle = std::ranges::all_of(key.subspan<1, 30>(), [](Byte byte) { return byte == 0xff; });
+    return (key[31] & 0x7f) != 0x7f || !highestMiddle || key[0] < 0xed;
 }
 
 } // namespace

@@ -160,8 +160,9 @@ TEST_F(PrivateFile, HoldsOneSecretText)
         std::string content;
         std::optional<std::string> text;
     };
-    for (const Case& each : {Case{"word\r\n\n", "word"}, Case{"two words", "two words"}, Case{"\r\n\n", {}}, Case{"", {}},
-                             Case{std::string(4096, 'x'), std::string(4096, 'x')}, Case{std::string(4097, 'x'), {}}}) {
+    const std::string longest(4096, 'x');
+    for (const Case& each : {Case{"word\r\n\n", "word"}, Case{"two words", "two words"}, Case{"\r\n\n", {}},
+                             Case{"", {}}, Case{longest, longest}, Case{longest + 'x', {}}}) {
         put("secret", each.content);
         const auto read = readSecretFile(folder / "secret");
         if (each.text)

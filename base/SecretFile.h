@@ -9,7 +9,7 @@
 namespace korvo {
 
 // A passphrase or key as text, without the line ends behind it, from a private file or, for "-", from standard input.
-// `BackupPassphraseFile` when there is no text in it or more than 4096 bytes, `UnsafeStateFile` when others can read it.
+// `BackupPassphraseFile` without any text or with more than 4096 bytes, `UnsafeStateFile` when the file isn't private.
 Result<SecretBytes> readSecretFile(const std::string& path);
 
 // 32 letters, digits, "-" and "_", from 24 random bytes.

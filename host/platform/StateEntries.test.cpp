@@ -69,9 +69,10 @@ TEST_F(StateEntries, AStampTellsWhatChanged)
 
     put("other", "longer");
     fs::rename(folder / "other", folder / "record");
-    EXPECT_FALSE(korvo_host_state_stamp(open(folder / "record").get(), StampKind::privateFile).value().isSameFile(before));
+    const auto replaced = open(folder / "record");
+    EXPECT_FALSE(korvo_host_state_stamp(replaced.get(), StampKind::privateFile).value().isSameFile(before));
     EXPECT_FALSE(korvo_host_fd_matches_entry(state.get(), "record", file.get()));
-    EXPECT_TRUE(korvo_host_fd_matches_entry(state.get(), "record", open(folder / "record").get()));
+    EXPECT_TRUE(korvo_host_fd_matches_entry(state.get(), "record", replaced.get()));
     EXPECT_FALSE(korvo_host_fd_matches_entry(state.get(), "missing", file.get()));
 }
 
@@ -115,7 +116,8 @@ TEST_F(StateEntries, AnswersWhatLiesInTheDirectory)
     EXPECT_EQ(metadata.links, 2u);
     EXPECT_EQ(korvo_host_file_metadata_at(state.get(), "missing").error(), Error::FileNotFound);
 
-    EXPECT_EQ(korvo_host_program_identity(folder / "file").value(), korvo_host_program_identity(folder / "again").value());
+    EXPECT_EQ(korvo_host_program_identity(folder / "file").value(),
+              korvo_host_program_identity(folder / "again").value());
     EXPECT_EQ(korvo_host_file_size(folder / "file").value(), 5u);
     EXPECT_EQ(korvo_host_file_size(folder.path()).error(), Error::UnsafeStateFile);
 }
