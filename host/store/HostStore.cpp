@@ -1,0 +1,81 @@
+#include "host/store/HostStore.h"
+
+#include "base/PrivateFile.h"
+#include "host/store/SealOldSecrets.h"
+
+#include <fcntl.h>
+
+using namespace std::string_view_literals;
+
+namespace korvo::host {
+namespace {
+
+constexpr const char* databaseFile = "host.sqlite";
+constexpr std::string_view plainMagic = "SQLite format 3\0"sv;
+
+enum class DatabaseFile { missing, plain, encrypted };
+
+// Only before the first connection is open: closing the file later would drop its locks.
+Result<DatabaseFile> inspectDatabase(int folder)
+{
+    for (const char* name : {"host.sqlite", "host.sqlite-wal", "host.sqlite-shm", "host.sqlite-journal"})
+        TRY(requirePrivateOrAbsent(folder, name));
+    const FileDescriptor file = openEntry(folder, databaseFile, O_RDONLY);
+    if (!file)
+        return errno == ENOENT ? Result<DatabaseFile>(DatabaseFile::missing) : Error::UnsafeStateFile;
+    std::array<Byte, plainMagic.size()> start;
+    const std::size_t length = TRY(readUpTo(file.get(), start));
+    if (length == 0)
+        return DatabaseFile::missing; // a start that was cut short got no further
+    return asText(Bytes(start).first(length)) == plainMagic ? DatabaseFile::plain : DatabaseFile::encrypted;
+}
+
+// A new key would not open a database that is there already.
+Outcome checkHeaderFits(const StateFolder& state)
+{
+    const DatabaseFile database = TRY(inspectDatabase(state.folder()));
+    const auto header = TRY(loadStoreHeader(state.folder()));
+    if (database == DatabaseFile::plain || (header && header->pages == StorePageCipher::None))
+        return Error::StorePlaintext;
+    if (database == DatabaseFile::encrypted && !header)
+        return Error::StoreHeaderMissing;
+    return {};
+}
+
+// A journal with records belongs to a database of another time: SQLite would write its pages into this one.
+Outcome checkJournal(int folder)
+{
+    constexpr std::array<Byte, 8> magic = {0xd9, 0xd5, 0x05, 0xf9, 0x20, 0xa1, 0x63, 0xd7};
+    const FileDescriptor file = openEntry(folder, "host.sqlite-journal", O_RDONLY);
+    if (!file)
+        return errno == ENOENT ? Outcome() : Error::UnsafeStateFile;
+    std::array<Byte, 20> start;
+    const bool whole = TRY(readUpTo(file.get(), start)) == start.size();
+    if (whole && std::ranges::equal(Bytes(start).first<8>(), magic) && loadBigEndian<std::uint32_t>(&start[8]) != 0)
+        return Error::StrayRollbackJournal;
+    return {};
+}
+
+} // namespace
+
+Result<HostStore> openHostStore(const StateFolder& state, const HostStoreSettings& settings, RandomSource& random)
+{
+    TRY(checkHeaderFits(state));
+    TRY(checkJournal(state.folder()));
+    const StoreKeyContext context{state, settings.runHelper, random};
+    OpenedStoreKey key = TRY(ensureStoreKey(context, settings.storeKey, settings.announce));
+
+    auto database = std::make_unique<Database>(state.path() + '/' + databaseFile, key.keys.pageKey.copy());
+    auto connection = TRY(migrateSchema(*database, settings.check));
+    TRY(createTrustDeviceTables(*connection));
+    const bool searchable = createSearchTable(*connection);
+    TRY(sealOldSecrets(*connection, key.keys, random));
+    HostIdentity identity = TRY(ensureHostIdentity(*connection, key.keys, random));
+
+    TRY(database->durability().start(TRY(Store::open(*database, Store::Access::readWrite)), settings.wake));
+    connection->setCommits(Store::Commits::returnAtOnce);
+    return HostStore{storeKeyStatus(state, key.header, settings.storeKey), std::move(key.keys), std::move(database),
+                     std::move(connection), std::move(identity), searchable};
+}
+
+} // namespace korvo::host
