@@ -1,4 +1,4 @@
-#include "host/store/testing/Flushes.h"
+#include "base/testing/Flushes.h"
 #include "host/store/testing/StoreTest.h"
 
 #include <future>
@@ -7,7 +7,7 @@
 namespace korvo::host {
 namespace {
 
-using testing::Flushes;
+using korvo::testing::Flushes;
 
 class Durable : public testing::StoreTest {
 protected:
