@@ -32,7 +32,7 @@ constexpr std::uint32_t control = KORVO_MODIFIER_CONTROL;
 
 TEST(TerminalKey, IsWhatACursesProgramUnderstands)
 {
-    ProgramOnTerminal program({"/usr/bin/python3", "-c", R"(
+    korvo::testing::ProgramOnTerminal program({"/usr/bin/python3", "-c", R"(
 import curses, os
 screen = curses.initscr()
 curses.raw()
@@ -47,7 +47,7 @@ while True:
 
     // It sets these modes itself.
     std::string screen = program.readScreen();
-    EXPECT_TRUE(screen.contains("\x1b[?1h") && screen.contains("\x1b=")) << testing::PrintToString(screen);
+    EXPECT_TRUE(screen.contains("\x1b[?1h") && screen.contains("\x1b=")) << ::testing::PrintToString(screen);
     constexpr std::uint32_t modes = KORVO_MODE_APPLICATION_CURSOR | KORVO_MODE_APPLICATION_KEYPAD;
     const auto expectName = [&](std::uint32_t key, std::uint32_t modifiers, const std::string& name) {
         program.type(bytesOf({.key = key, .modifiers = modifiers, .modes = modes}).value());

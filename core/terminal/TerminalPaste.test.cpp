@@ -40,7 +40,7 @@ TEST(TerminalPaste, KeepsTheTextAndNothingThatDrivesTheTerminal)
     for (const auto& [text, expected] : cases) {
         Paste result;
         EXPECT_EQ(paste(text, false, text.size(), result), KORVO_SUCCESS);
-        EXPECT_EQ(result, expected) << testing::PrintToString(text);
+        EXPECT_EQ(result, expected) << ::testing::PrintToString(text);
     }
     Paste result;
     EXPECT_EQ(paste("a\x1b[201~", true, 19, result), KORVO_SUCCESS);
@@ -70,7 +70,7 @@ TEST(TerminalPaste, ReachesBashAsTextAndRunsNothing)
     const std::string text = "echo 1\r\necho 2\n\x1b[201~echo\t3\n";
     Paste result;
     ASSERT_EQ(paste(text, true, text.size() + 12, result), KORVO_SUCCESS);
-    Bash bash;
+    korvo::testing::Bash bash;
     EXPECT_EQ(bash.run(result.bytes + "\x15" "a\r"), std::vector<std::string>{"a"}); // Ctrl-U has taken it all away
     EXPECT_EQ(bash.run(result.bytes + "\r"), (std::vector<std::string>{"echo 1", "echo 2", "[201~echo\t3"}));
 }

@@ -46,9 +46,9 @@ TEST(TypedLine, FollowsErasingKeysAndPastes)
     };
     for (const Case& expected : cases) {
         const TypedLine line = fed(expected.keys);
-        EXPECT_EQ(line.view(), expected.text) << testing::PrintToString(expected.keys);
-        EXPECT_EQ(line.unknown, expected.unknown) << testing::PrintToString(expected.keys);
-        EXPECT_EQ(line.state, expected.state) << testing::PrintToString(expected.keys);
+        EXPECT_EQ(line.view(), expected.text) << ::testing::PrintToString(expected.keys);
+        EXPECT_EQ(line.unknown, expected.unknown) << ::testing::PrintToString(expected.keys);
+        EXPECT_EQ(line.state, expected.state) << ::testing::PrintToString(expected.keys);
     }
 }
 
@@ -175,7 +175,7 @@ private:
 // Types the same keys into both. What the editor claims to know must be what bash runs.
 TEST(TypedLine, IsTheLineThatBashRuns)
 {
-    Bash bash;
+    korvo::testing::Bash bash;
     RandomKeys random;
     for (int compared = 0; compared < 200;) {
         TypedLine line;
@@ -186,7 +186,7 @@ TEST(TypedLine, IsTheLineThatBashRuns)
             line.unknown |= feedTypedLine(line, static_cast<Byte>(key));
         if (line.unknown)
             continue;
-        ASSERT_EQ(bash.run(keys + "\r"), linesOf(line.view())) << testing::PrintToString(keys);
+        ASSERT_EQ(bash.run(keys + "\r"), linesOf(line.view())) << ::testing::PrintToString(keys);
         ++compared;
     }
 }

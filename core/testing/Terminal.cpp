@@ -9,7 +9,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-namespace korvo::core {
+namespace korvo::testing {
 namespace {
 
 constexpr int reportDescriptor = 9;
@@ -120,4 +120,4 @@ void Bash::waitForPrompt()
         screen += program_.readScreen();
 }
 
-} // namespace korvo::core
+} // namespace korvo::testing

@@ -7,7 +7,7 @@
 
 // Real programs on a pseudo-terminal, for tests of what is typed into them. A program that keeps quiet for half a minute
 // fails the test.
-namespace korvo::core {
+namespace korvo::testing {
 
 class ProgramOnTerminal {
 public:
@@ -45,4 +45,4 @@ private:
     int prompts_ = 0;
 };
 
-} // namespace korvo::core
+} // namespace korvo::testing
