@@ -1,7 +1,6 @@
 #include "host/request/Method.h"
 
-#include <algorithm>
-#include <array>
+#include "host/request/MethodNames.h"
 
 namespace korvo::host {
 namespace {
@@ -26,14 +25,6 @@ const Row& row(Method method)
     return rows[static_cast<std::size_t>(method)];
 }
 
-constexpr auto byName = [] {
-    std::array<Method, methodCount> order{};
-    for (std::size_t index = 0; index < methodCount; ++index)
-        order[index] = static_cast<Method>(index);
-    std::ranges::sort(order, {}, [](Method method) { return rows[static_cast<std::size_t>(method)].name; });
-    return order;
-}();
-
 } // namespace
 
 std::string_view methodName(Method method)
@@ -43,10 +34,7 @@ std::string_view methodName(Method method)
 
 std::optional<Method> methodNamed(std::string_view name)
 {
-    const auto place = std::ranges::lower_bound(byName, name, {}, methodName);
-    if (place == byName.end() || methodName(*place) != name)
-        return std::nullopt;
-    return *place;
+    return valueNamed<Method>(name);
 }
 
 std::uint8_t methodClass(Method method)
