@@ -51,7 +51,7 @@ Outcome applyMigration(Store& store, std::int64_t version, const char* script)
     TRY(store.runScript(script));
     if (version == 12)
         TRY(settleOldTurns(store));
-    if (TRY(readSchemaFormat(store)) != SchemaFormat{version, std::string(schemaStep(version).tag)})
+    if (TRY(readVersionAndDigest(store)) != SchemaFormat{version, std::string(schemaStep(version).tag)})
         return Error::StorageFailed;
     return {};
 }
@@ -81,7 +81,7 @@ Result<SchemaFormat> inspect(Database& database, SchemaCheck check)
         return SchemaFormat();
 
     const auto store = TRY(Store::open(database, Store::Access::readOnly));
-    SchemaFormat format = TRY(readSchemaFormat(*store));
+    SchemaFormat format = TRY(readVersionAndDigest(*store));
     if (!format.isKnown() || (format.version == 0 && TRY(store->queryInteger(countTables)) != 0))
         return Error::IncompatibleStorage;
     if (check == SchemaCheck::full || format.version != currentSchemaVersion)
@@ -97,7 +97,7 @@ Outcome bringUpToDate(Store& store, const SchemaFormat& found)
     if (found.tag == oddSeventhTag)
         TRY(migrateOddSeventh(store));
 
-    for (auto version = TRY(readSchemaFormat(store)).version; version < currentSchemaVersion; ++version)
+    for (auto version = TRY(readVersionAndDigest(store)).version; version < currentSchemaVersion; ++version)
         TRY(migrateTo(store, version + 1));
     return {};
 }
@@ -113,7 +113,7 @@ bool SchemaFormat::isKnown() const
     return tag == schemaStep(version).tag || (version == 7 && tag == oddSeventhTag);
 }
 
-Result<SchemaFormat> readSchemaFormat(Store& store)
+Result<SchemaFormat> readVersionAndDigest(Store& store)
 {
     // A database from elsewhere needn't have the table, and asking for one that is missing is an error.
     if (TRY(store.queryInteger(countMetaTables)) == 0)

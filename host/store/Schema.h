@@ -18,7 +18,7 @@ struct SchemaFormat {
     friend bool operator==(const SchemaFormat&, const SchemaFormat&) = default;
 };
 
-Result<SchemaFormat> readSchemaFormat(Store& store);
+Result<SchemaFormat> readVersionAndDigest(Store& store);
 
 // `quick` spares a database of the current version the check of every page; for one that was closed cleanly.
 enum class SchemaCheck { full, quick };

@@ -77,7 +77,7 @@ TEST(Schema, EveryEarlierVersionBecomesTheCurrentOne)
         const auto store = migrateSchema(old.database, SchemaCheck::full);
         ASSERT_TRUE(store) << errorName(store.error());
         EXPECT_EQ(rows(**store, selectSchema), expected);
-        EXPECT_TRUE(readSchemaFormat(**store).value().isKnown()) << "the next start would refuse it";
+        EXPECT_TRUE(readVersionAndDigest(**store).value().isKnown()) << "the next start would refuse it";
         EXPECT_EQ(rows(**store, "PRAGMA auto_vacuum"), "2") << "the file could never shrink";
     }
 }
