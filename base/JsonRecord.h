@@ -64,6 +64,10 @@ Outcome readInto(Type& into, std::string_view text, Arena& arena, const ReadOpti
 template <class Type>
 Result<std::string> toText(const Type& value, const WriteOptions& options = {});
 
+// A record's members without the braces, into an object that holds more than them.
+template <RecordType Type>
+void writeMembers(Writer& writer, const Type& record);
+
 // What a value's reader is given: where to read, and what holds there.
 struct Input {
     Reader& reader;

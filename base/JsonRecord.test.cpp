@@ -71,6 +71,30 @@ TEST(JsonRecord, AbsentMembersKeepTheirDefaults)
               R"("phase":"key_pending"})");
 }
 
+struct Span {
+    int first = 1;
+    int last = 1;
+};
+constexpr auto members(Record<Span>)
+{
+    return record(optional("first", &Span::first), optional("last", &Span::last));
+}
+
+struct Chapter {
+    Span pages{4, 6};
+};
+constexpr auto members(Record<Chapter>)
+{
+    return record(optional("pages", &Chapter::pages));
+}
+
+TEST(JsonRecord, ANestedRecordIsNotFilledUpFromItsOwnersDefault)
+{
+    Arena arena;
+    EXPECT_EQ(json::read<Chapter>("{}", arena)->pages.last, 6);
+    EXPECT_EQ(json::read<Chapter>(R"({"pages":{"first":5}})", arena)->pages.last, 1);
+}
+
 TEST(JsonRecord, EveryFaultHasItsNameAndPlace)
 {
     const struct {

@@ -56,7 +56,10 @@ Outcome readAny(const Input& input, void* into)
 template <class Type, std::size_t place>
 Outcome readMember(const Input& input, void* record)
 {
-    return readJson(input, static_cast<Type*>(record)->*memberTable<Type>.template at<place>().place);
+    auto& member = static_cast<Type*>(record)->*memberTable<Type>.template at<place>().place;
+    if constexpr (RecordType<std::remove_reference_t<decltype(member)>>)
+        member = {}; // what it leaves out comes from its own type, not from the default of the record around it
+    return readJson(input, member);
 }
 
 template <class Type, class Places = std::make_index_sequence<memberTable<Type>.size>>
@@ -293,12 +296,18 @@ void writeMember(Writer& writer, std::string_view name, const MemberRules& rules
 } // namespace detail
 
 template <RecordType Type>
-void writeJson(Writer& writer, const Type& record)
+void writeMembers(Writer& writer, const Type& record)
 {
-    writer.beginObject();
     forEachMember<Type>([&](const auto& member) {
         detail::writeMember(writer, member.name, member.rules, record.*member.place);
     });
+}
+
+template <RecordType Type>
+void writeJson(Writer& writer, const Type& record)
+{
+    writer.beginObject();
+    writeMembers(writer, record);
     writer.endObject();
 }
 

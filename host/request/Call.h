@@ -16,7 +16,7 @@ using Correlation = Identifier<struct CorrelationTag, 16>;
 
 // The moment at which a request is served. Handlers read no clock of their own.
 struct Moment {
-    std::uint64_t monotonic = 0; // nanoseconds
+    std::int64_t monotonic = 0;    // nanoseconds
     std::int64_t milliseconds = 0; // since 1970
 
     std::int64_t seconds() const { return milliseconds / 1000; }

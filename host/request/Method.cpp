@@ -5,16 +5,23 @@
 namespace korvo::host {
 namespace {
 
-enum Marks : std::uint8_t { None = 0, Command = 1, OwnerConfirmed = 2, Detached = 4, OwnerApp = 8 };
+enum Marks : std::uint8_t {
+    None = 0,
+    Command = 1,
+    OwnerConfirmed = 2,
+    Detached = 4,
+    OwnerApp = 8,
+    Recoverable = 16,
+};
 
 struct Row {
     std::string_view name;
-    std::uint8_t access;
+    MethodClass access;
     std::uint8_t marks;
 };
 
 constexpr auto rows = std::to_array<Row>({
-#define KORVO_METHOD(method, name, access, marks) {name, access, marks},
+#define KORVO_METHOD(method, name, access, marks) {name, MethodClass::access, marks},
 #include "host/request/Methods.inc"
 #undef KORVO_METHOD
 });
@@ -37,7 +44,7 @@ std::optional<Method> methodNamed(std::string_view name)
     return valueNamed<Method>(name);
 }
 
-std::uint8_t methodClass(Method method)
+MethodClass methodClass(Method method)
 {
     return row(method).access;
 }
@@ -45,6 +52,11 @@ std::uint8_t methodClass(Method method)
 bool isCommand(Method method)
 {
     return row(method).marks & Command;
+}
+
+bool isRecoverableRead(Method method)
+{
+    return row(method).marks & Recoverable;
 }
 
 bool isOwnerAdminMethod(Method method)

@@ -19,11 +19,15 @@ inline constexpr std::size_t methodCount = 149;
 std::string_view methodName(Method method);
 std::optional<Method> methodNamed(std::string_view name);
 
-// Who may call a method is decided by its class (0 to 7) and the facts of the connection.
-std::uint8_t methodClass(Method method);
+// Who may call a method is decided by its class and the facts of the connection.
+enum class MethodClass : std::uint8_t { View, Control, Admin, Status, Enroll, Receipt, Preview, Agent };
+MethodClass methodClass(Method method);
 
 // Changes state under a `command_id`, and has a receipt.
 bool isCommand(Method method);
+
+// Reads only, so that a client whose connection broke may ask the same host again. Never a command.
+bool isRecoverableRead(Method method);
 
 // The owner's administration: may be held until the owner has confirmed it.
 bool isOwnerAdminMethod(Method method);

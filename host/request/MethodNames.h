@@ -14,4 +14,16 @@ constexpr auto names(Enumeration<Method>)
     });
 }
 
+constexpr auto names(Enumeration<MethodClass>)
+{
+    return enumeration<MethodClass>({{"view", MethodClass::View},
+                                     {"control", MethodClass::Control},
+                                     {"admin", MethodClass::Admin},
+                                     {"status", MethodClass::Status},
+                                     {"enroll", MethodClass::Enroll},
+                                     {"receipt", MethodClass::Receipt},
+                                     {"preview", MethodClass::Preview},
+                                     {"agent", MethodClass::Agent}});
+}
+
 } // namespace korvo::host

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <string_view>
+
+namespace korvo::host {
+
+struct HostRequest;
+
+// Some members are for a few methods only, and some of their texts have a form. The first member that breaks its rule,
+// by its wire name; empty when all is well.
+std::string_view misplacedMember(const HostRequest& request);
+
+} // namespace korvo::host

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "core/SessionTarget.h"
+
+#include <cstdint>
+#include <optional>
+
+namespace korvo::host {
+
+// An agent, as one run of its session.
+struct AgentIdentity {
+    SessionId session;
+    core::IncarnationId incarnation;
+
+    friend bool operator==(const AgentIdentity&, const AgentIdentity&) = default;
+};
+
+// What the host knows of whoever sent a request, by the connection that it came on. Access rules read this and nothing
+// else.
+struct Requester {
+    enum class Road : std::uint8_t {
+        local, // the host's main socket
+        agent, // the socket for agents
+        remote // an encrypted channel from another computer
+    };
+    Road road = Road::local;
+
+    // Names the connection for as long as the host runs; no other ever gets the same.
+    std::uint64_t connection = 0;
+
+    // The process at the other end of a local socket; 0 when it couldn't be told.
+    std::int32_t process = 0;
+    std::uint64_t processStart = 0;
+
+    // The agent that it runs for: found among its ancestors, or shown by its token.
+    std::optional<AgentIdentity> agent;
+    bool agentRefused = false; // it showed a token that wasn't its own
+
+    // May come from an agent that has hidden its origin; `originDetached` when it was known by its control group alone.
+    bool limited = false;
+    bool originDetached = false;
+};
+
+} // namespace korvo::host
