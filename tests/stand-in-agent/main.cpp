@@ -1,0 +1,200 @@
+// Plays the script that base/testing/StandInAgent.h put at the end of this program's file. That header tells the script's
+// language. This is linked statically and without our libraries and sanitizers, to run under any confinement.
+
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <iostream>
+#include <map>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace {
+
+using Lines = std::span<const std::string>;
+
+[[noreturn]] void giveUp(const std::string& why)
+{
+    std::cerr << "stand-in agent: " << why << std::endl;
+    std::exit(97);
+}
+
+std::string ownScript()
+{
+    std::ifstream self("/proc/self/exe", std::ios::binary);
+    std::uint64_t length = 0;
+    self.seekg(-static_cast<std::streamoff>(sizeof length), std::ios::end);
+    const std::streamoff end = self.tellg();
+    self.read(reinterpret_cast<char*>(&length), sizeof length);
+    if (!self || length > static_cast<std::uint64_t>(end))
+        giveUp("no script");
+    std::string script(length, '\0');
+    self.seekg(end - static_cast<std::streamoff>(length));
+    self.read(script.data(), static_cast<std::streamsize>(length));
+    return script;
+}
+
+// The lines for a start with these arguments, without comments.
+std::vector<std::string> linesFor(const std::string& script, std::span<char*> arguments)
+{
+    std::map<std::string, std::vector<std::string>> sections;
+    std::vector<std::string>* section = &sections[""];
+    for (std::size_t at = 0; at < script.size();) {
+        const std::size_t end = std::min(script.find('\n', at), script.size());
+        std::string line = script.substr(at, end - at);
+        at = end + 1;
+        line.erase(0, std::min(line.find_first_not_of(' '), line.size()));
+        if (line.starts_with('[') && line.ends_with(']'))
+            section = &sections[line.substr(1, line.size() - 2)];
+        else if (!line.empty() && !line.starts_with('#'))
+            section->push_back(std::move(line));
+    }
+    for (const char* const argument : arguments)
+        if (*argument != '\0' && sections.contains(argument))
+            return sections[argument];
+    return sections[""];
+}
+
+// The value of the first member of that name, as it stands there. Texts and whole objects count as one value.
+std::string memberOf(const std::string& json, const std::string& name)
+{
+    const std::string key = '"' + name + "\":";
+    std::size_t at = json.find(key);
+    if (at == std::string::npos)
+        giveUp("no member " + name + " in " + json);
+    at = json.find_first_not_of(' ', at + key.size());
+    int depth = 0;
+    bool inText = false;
+    for (std::size_t end = at; end < json.size(); ++end) {
+        const char character = json[end];
+        if (inText && character == '\\') {
+            ++end;
+        } else if (character == '"') {
+            inText = !inText;
+        } else if (!inText) {
+            const bool closes = character == '}' || character == ']';
+            if (depth == 0 && (closes || character == ','))
+                return json.substr(at, end - at);
+            depth += (character == '{' || character == '[') - closes;
+        }
+    }
+    return json.substr(at);
+}
+
+class Player {
+public:
+    explicit Player(std::span<char*> arguments)
+    {
+        std::string& joined = values_["arguments"];
+        for (const char* const argument : arguments)
+            joined += (joined.empty() ? "" : " ") + std::string(argument);
+    }
+
+    void play(Lines lines)
+    {
+        while (!lines.empty()) {
+            const std::string& line = lines.front();
+            lines = lines.subspan(1);
+            const std::size_t space = std::min(line.find(' '), line.size());
+            const std::string command = line.substr(0, space);
+            const std::string rest = line.substr(std::min(space + 1, line.size()));
+            if (command == "repeat")
+                lines = repeat(rest, lines);
+            else
+                obey(command, rest);
+        }
+    }
+
+private:
+    void obey(const std::string& command, const std::string& rest)
+    {
+        if (command == ">")
+            write(std::cout, rest);
+        else if (command == "!")
+            write(std::cerr, rest);
+        else if (command == "<")
+            read(rest, false);
+        else if (command == "<<")
+            read(rest, true);
+        else if (command == "take")
+            values_[rest.substr(0, rest.find(' '))] = memberOf(line_, rest.substr(rest.find(' ') + 1));
+        else if (command == "exit")
+            std::exit(std::atoi(rest.c_str()));
+        else
+            giveUp("no such command: " + command);
+    }
+
+    Lines repeat(const std::string& times, Lines lines)
+    {
+        std::size_t length = 0;
+        for (int depth = 1; length < lines.size(); ++length) {
+            depth += lines[length].starts_with("repeat ") - (lines[length] == "end");
+            if (depth == 0)
+                break;
+        }
+        if (length == lines.size())
+            giveUp("repeat without end");
+        const long count = times == "forever" ? -1 : std::atol(times.c_str());
+        for (long round = 1; count < 0 || round <= count; ++round) {
+            values_["count"] = std::to_string(round);
+            play(lines.first(length));
+        }
+        return lines.subspan(length + 1);
+    }
+
+    void write(std::ostream& to, const std::string& text)
+    {
+        to << filledIn(text) << std::endl;
+        if (!to)
+            std::exit(0); // Nobody listens any more.
+    }
+
+    void read(const std::string& part, bool passOver)
+    {
+        const std::string wanted = filledIn(part);
+        do {
+            if (!std::getline(std::cin, line_))
+                giveUp("the input ended before " + wanted);
+        } while (passOver && line_.find(wanted) == std::string::npos);
+        if (line_.find(wanted) == std::string::npos)
+            giveUp("expected " + wanted + " but got " + line_);
+    }
+
+    std::string filledIn(std::string text) const
+    {
+        for (std::size_t at = 0; (at = text.find("${", at)) != std::string::npos;) {
+            const std::size_t end = text.find('}', at);
+            if (end == std::string::npos)
+                break;
+            const std::string value = valueOf(text.substr(at + 2, end - at - 2));
+            text.replace(at, end + 1 - at, value);
+            at += value.size();
+        }
+        return text;
+    }
+
+    std::string valueOf(const std::string& name) const
+    {
+        if (const auto value = values_.find(name); value != values_.end())
+            return value->second;
+        const char* const variable = std::getenv(name.c_str());
+        return variable != nullptr ? variable : "";
+    }
+
+    std::map<std::string, std::string> values_;
+    std::string line_;
+};
+
+} // namespace
+
+int main(int count, char** arguments)
+{
+    const std::span<char*> given(arguments + 1, static_cast<std::size_t>(count - 1));
+    const std::vector<std::string> lines = linesFor(ownScript(), given);
+    Player(given).play(lines);
+    while (std::cin.ignore(4096)) {
+    }
+}
