@@ -42,18 +42,19 @@ Outcome checkHeaderFits(const StateFolder& state)
     return {};
 }
 
-// A journal with records belongs to a database of another time: SQLite would write its pages into this one.
-Outcome checkJournal(int folder)
+// Whether there is a journal. One with records belongs to a database of another time: SQLite would write its pages into
+// this one.
+Result<bool> findJournal(int folder)
 {
     constexpr std::array<Byte, 8> magic = {0xd9, 0xd5, 0x05, 0xf9, 0x20, 0xa1, 0x63, 0xd7};
     const FileDescriptor file = openEntry(folder, "host.sqlite-journal", O_RDONLY);
     if (!file)
-        return errno == ENOENT ? Outcome() : Error::UnsafeStateFile;
+        return errno == ENOENT ? Result<bool>(false) : Error::UnsafeStateFile;
     std::array<Byte, 20> start;
     const bool whole = TRY(readUpTo(file.get(), start)) == start.size();
     if (whole && std::ranges::equal(Bytes(start).first<8>(), magic) && loadBigEndian<std::uint32_t>(&start[8]) != 0)
         return Error::StrayRollbackJournal;
-    return {};
+    return true;
 }
 
 } // namespace
@@ -61,11 +62,14 @@ Outcome checkJournal(int folder)
 Result<HostStore> openHostStore(const StateFolder& state, const HostStoreSettings& settings, RandomSource& random)
 {
     TRY(checkHeaderFits(state));
-    TRY(checkJournal(state.folder()));
+    const bool journal = TRY(findJournal(state.folder()));
+    TRY(sweepStaleTemporaryFiles(state.folder(), unfinishedRecordPrefix));
     const StoreKeyContext context{state, settings.runHelper, random};
     OpenedStoreKey key = TRY(ensureStoreKey(context, settings.storeKey, settings.announce));
 
     auto database = std::make_unique<Database>(state.path() + '/' + databaseFile, key.keys.pageKey.copy());
+    if (journal)
+        TRY(Store::settleJournal(*database));
     auto connection = TRY(migrateSchema(*database, settings.check));
     TRY(createTrustDeviceTables(*connection));
     const bool searchable = createSearchTable(*connection);

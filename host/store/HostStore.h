@@ -21,7 +21,7 @@ struct HostStoreSettings {
     StoreKeyRequest storeKey = StoreKeyRequest::File;
     SchemaCheck check = SchemaCheck::full;
     RunStoreKeyHelper runHelper;
-    std::function<void(std::string_view)> announce; // tells a person about a new key
+    std::function<void(std::string_view)> announce = [](std::string_view) {}; // tells a person about a new key
     std::function<void()> wake;                     // see Durability::start
 };
 

@@ -1,6 +1,10 @@
 #include "host/store/StateFolder.h"
 
+#include "base/Text.h"
 #include "host/platform/StateEntries.h"
+
+#include <dirent.h>
+#include <unistd.h>
 
 namespace korvo::host {
 namespace {
@@ -43,6 +47,30 @@ std::string StateFolder::parentPath() const
     while (path.ends_with('/'))
         path.pop_back();
     return path;
+}
+
+Outcome sweepStaleTemporaryFiles(int folder, std::string_view prefix)
+{
+    // A copy, as reading moves the place in the directory.
+    FileDescriptor copy = openEntry(folder, ".", O_RDONLY | O_DIRECTORY);
+    const std::unique_ptr<DIR, int (*)(DIR*)> entries(::fdopendir(copy.get()), ::closedir);
+    if (!entries)
+        return Error::UnsafeStateFile;
+    copy.release();
+
+    std::vector<std::string> stale;
+    while (const dirent* entry = ::readdir(entries.get())) {
+        const std::string_view name = entry->d_name;
+        std::array<Byte, 16> digits;
+        const bool isFile = entry->d_type == DT_REG || entry->d_type == DT_UNKNOWN;
+        if (isFile && name.starts_with(prefix) && readHex(name.substr(prefix.size()), digits))
+            stale.emplace_back(name);
+    }
+    for (const std::string& name : stale) {
+        if (::unlinkat(folder, name.c_str(), 0) != 0 && errno != ENOENT)
+            return Error::UnsafeStateFile;
+    }
+    return stale.empty() ? Outcome() : flushToDisk(folder);
 }
 
 } // namespace korvo::host

@@ -32,4 +32,7 @@ private:
     FileDescriptor parent_;
 };
 
+// Removes what writers of records left behind when they were cut short: files named `prefix` and 32 hexadecimal digits.
+Outcome sweepStaleTemporaryFiles(int folder, std::string_view prefix);
+
 } // namespace korvo::host

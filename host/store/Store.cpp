@@ -70,29 +70,50 @@ Result<std::unique_ptr<Store>> Store::open(Database& database, Access access, Co
     return store;
 }
 
+Outcome Store::openKeyedDatabase(int access)
+{
+    const int result = sqlite3_open_v2(database_.path().c_str(), &handle_, access | SQLITE_OPEN_FULLMUTEX, nullptr);
+    if (result != SQLITE_OK)
+        return sqliteError(handle_, result);
+    TRY(applyKey(handle_, database_.key()));
+    TRY(runScript("PRAGMA secure_delete=OFF"));
+    sqlite3_db_config(handle_, SQLITE_DBCONFIG_ENABLE_QPSG, 1, nullptr);
+    return {};
+}
+
+Outcome Store::settleJournal(Database& database)
+{
+    Store store(database, Commits::waitForDisk);
+    TRY(store.openKeyedDatabase(SQLITE_OPEN_READWRITE));
+    TRY(store.queryInteger("SELECT COUNT(*) FROM sqlite_schema"));
+    return {};
+}
+
 Outcome Store::connect(Access access)
 {
     if (access == Access::create)
         TRY(makePrivateFile(database_.path()));
-    const int flags = SQLITE_OPEN_FULLMUTEX | (access == Access::readOnly ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE);
-    if (const int result = sqlite3_open_v2(database_.path().c_str(), &handle_, flags, nullptr); result != SQLITE_OK)
-        return sqliteError(handle_, result);
-
-    TRY(applyKey(handle_, database_.key()));
-    TRY(runScript("PRAGMA secure_delete=OFF"));
-    sqlite3_db_config(handle_, SQLITE_DBCONFIG_ENABLE_QPSG, 1, nullptr);
+    TRY(openKeyedDatabase(access == Access::readOnly ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE));
     sqlite3_busy_timeout(handle_, busyMilliseconds);
     TRY(runScript(settings));
     if (access == Access::readOnly)
         return runScript("PRAGMA query_only=ON");
 
     sqlite3_wal_hook(handle_, &Store::afterCommit, this);
-    // Counts only while the file is empty, so it comes before the mode that writes the first page.
     if (access == Access::create)
-        TRY(runScript("PRAGMA auto_vacuum=INCREMENTAL"));
+        TRY(chooseAutoVacuum());
     TRY(runScript(writeSettings));
     if (TRY(queryInteger(writeSettingsInForce)) != 1)
         return Error::StorageFailed;
+    return {};
+}
+
+// So that the file can shrink. It counts only before the first page is written, and compiling it is enough to choose it.
+// Running it would write that page by itself, and the change to WAL would need a journal with records: after a kill, the
+// next start couldn't tell it from another database's.
+Outcome Store::chooseAutoVacuum()
+{
+    TRY(prepare("PRAGMA auto_vacuum=INCREMENTAL"));
     return {};
 }
 

@@ -31,6 +31,11 @@ public:
     enum class Commits { waitForDisk, returnAtOnce };
 
     static Result<std::unique_ptr<Store>> open(Database& database, Access access, Commits commits = Commits::waitForDisk);
+
+    // Lets SQLite deal with "host.sqlite-journal", which a start that was cut short can leave beside a new database. No
+    // connection for reading can do that.
+    static Outcome settleJournal(Database& database);
+
     ~Store();
     Store(const Store&) = delete;
     Store& operator=(const Store&) = delete;
@@ -96,7 +101,9 @@ private:
     friend class StoreStatement;
 
     Store(Database& database, Commits commits);
+    Outcome openKeyedDatabase(int access);
     Outcome connect(Access access);
+    Outcome chooseAutoVacuum();
     static int afterCommit(void* store, sqlite3*, const char*, int logPages);
     Result<StoreStatement> prepareAndBind(Sql sql, std::span<const Argument> arguments);
     Result<std::int64_t> executeBound(Sql sql, std::span<const Argument> arguments);
