@@ -1,12 +1,11 @@
-#include "core/channel/RemoteClient.h"
 #include "core/relay/RelayBatch.h"
 #include "core/relay/RelayEgress.h"
 #include "core/testing/TestHost.h"
 
 #include <benchmark/benchmark.h>
 
-// The encrypted channel: the largest envelope should cross in 10 ms on each side, a handshake take less than 1 ms of either
-// end, and the relay's bookkeeping microseconds.
+// The encrypted channel: the largest envelope should cross in 10 ms on each side, a handshake take less than 1 ms of
+// either end, and the relay's bookkeeping microseconds.
 namespace korvo::core {
 namespace {
 
@@ -17,16 +16,7 @@ struct Connection {
         client.accept(answer).value();
     }
 
-    RemoteClientConfig config()
-    {
-        RemoteClientConfig config{.staticPrivate = secret,
-                                  .ephemeralPrivate = secret,
-                                  .hostKey = host.publicKey(),
-                                  .host = host.id,
-                                  .assembly = assembly};
-        config.opening.session = {1};
-        return config;
-    }
+    RemoteClientConfig config() { return clientConfig(host, secret, assembly); }
 
     TestHost host;
     Secret<32> secret{std::span<const Byte, 32>(std::array<Byte, 32>{9})};
@@ -38,7 +28,8 @@ struct Connection {
 ByteVector largestEnvelope()
 {
     ByteVector envelope(maximumEnvelope);
-    encodeEnvelope({.payload = ByteVector(maximumEnvelopePayload, 'x'), .kind = 1, .correlation = {}}, envelope).value();
+    encodeEnvelope({.payload = ByteVector(maximumEnvelopePayload, 'x'), .kind = 1, .correlation = {}}, envelope)
+        .value();
     return envelope;
 }
 

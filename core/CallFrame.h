@@ -15,7 +15,9 @@
 //     {
 //         if (!areSeparate({{output, capacity}, memoryOf(written)}, {{name, length}}))
 //             return KORVO_INVALID_ARGUMENT;
-//         return answer(thingStatuses, [&]() -> Outcome { return copyOut(TRY(thing(...)), {output, capacity}, *written); });
+//         return answer(thingStatuses, [&]() -> Outcome {
+//             return copyOut(TRY(thing(...)), {output, capacity}, *written);
+//         });
 //     }
 namespace korvo::core {
 

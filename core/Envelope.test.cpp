@@ -55,7 +55,8 @@ TEST(Envelope, IsNotWrittenFromOrIntoTheWrongPlaces)
     EXPECT_EQ(encode(1, nullptr, 1, start, 33), KORVO_INVALID_ARGUMENT);
     EXPECT_EQ(encode(1, nullptr, 0, nullptr, 32), KORVO_INVALID_ARGUMENT);
     EXPECT_EQ(encode(1, start + 99, 10, start, 100), KORVO_INVALID_ARGUMENT) << "one byte in common";
-    EXPECT_EQ(encode(1, start, 10, start + 50, SIZE_MAX), KORVO_INVALID_ARGUMENT) << "past the end of the address space";
+    EXPECT_EQ(encode(1, start, 10, start + 50, SIZE_MAX), KORVO_INVALID_ARGUMENT)
+        << "past the end of the address space";
     const ByteVector body(maximumEnvelopePayload + 1);
     EXPECT_EQ(encode(1, body.data(), body.size(), start, 32), KORVO_TOO_LARGE);
     EXPECT_EQ(encode(1, body.data(), 10, start, 41), KORVO_TOO_SHORT);

@@ -23,8 +23,8 @@ Result<Id> parseIdentifierHex(std::string_view text)
 // `MissingProviderField`, `InvalidProviderField` or `InvalidIdentity`.
 Result<SessionTarget> readTargetMember(const json::Value& value);
 
-// An optional member: none when `object` is no object or the member is absent or null. `InvalidProviderField` when it is
-// of another kind; so is a number that isn't a whole one of 64 bits.
+// An optional member: none when `object` is no object or the member is absent or null. `InvalidProviderField` when it
+// is of another kind; so is a number that isn't a whole one of 64 bits.
 Result<std::optional<std::string_view>> readOptionalStringMember(const json::Value& object, std::string_view name);
 Result<std::optional<std::int64_t>> readOptionalIntegerMember(const json::Value& object, std::string_view name);
 

@@ -6,8 +6,8 @@
 
 #include <optional>
 
-// What a client says in the clear when it opens a channel, and how the handshake is bound to it: both handshake messages
-// carry the binding, and with a trust generation the prologue does too.
+// What a client says in the clear when it opens a channel, and how the handshake is bound to it: both handshake
+// messages carry the binding, and with a trust generation the prologue does too.
 namespace korvo::core {
 
 enum class CredentialKind : std::uint8_t {

@@ -4,8 +4,8 @@
 
 #include <array>
 
-// What the record of a channel says: a chunk of an envelope, which begins with the envelope's kind (1 to 8), or a message
-// about the channel itself. Which messages an end takes is its own affair.
+// What the record of a channel says: a chunk of an envelope, which begins with the envelope's kind (1 to 8), or a
+// message about the channel itself. Which messages an end takes is its own affair.
 namespace korvo::core {
 
 enum class ChannelMessageKind : std::uint8_t {

@@ -10,7 +10,8 @@ namespace {
 ByteVector envelopeOf(std::size_t length)
 {
     ByteVector envelope(length);
-    encodeEnvelope({.payload = ByteVector(length - envelopeHeaderLength, 'x'), .kind = 3, .correlation = {{9}}}, envelope)
+    encodeEnvelope({.payload = ByteVector(length - envelopeHeaderLength, 'x'), .kind = 3, .correlation = {{9}}},
+                   envelope)
         .value();
     return envelope;
 }

@@ -53,8 +53,8 @@ struct EndToEndChannel {
     void begin(ChannelKeys keys);
     void close(); // wipes the keys
 
-    // The frame, inside `output`: `Closed`, `NonceExhausted`, `Malformed` when the record is too long, `BufferTooSmall`.
-    // The record may come in two pieces.
+    // The frame, inside `output`: `Closed`, `NonceExhausted`, `Malformed` when the record is too long,
+    // `BufferTooSmall`. The record may come in two pieces.
     Result<MutableBytes> seal(Bytes record, MutableBytes output) { return seal(record, {}, output); }
     Result<MutableBytes> seal(Bytes head, Bytes rest, MutableBytes output);
 

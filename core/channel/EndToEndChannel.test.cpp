@@ -14,7 +14,8 @@ EndToEndChannel endOf(ChannelDirection direction)
     channel.direction = direction;
     std::array<Byte, 32> forth{1};
     std::array<Byte, 32> back{2};
-    channel.begin({.sendKey = Secret<32>(initiates ? forth : back), .receiveKey = Secret<32>(initiates ? back : forth)});
+    channel.begin(
+        {.sendKey = Secret<32>(initiates ? forth : back), .receiveKey = Secret<32>(initiates ? back : forth)});
     return channel;
 }
 
@@ -37,8 +38,8 @@ struct EndToEndChannelTest : testing::Test {
 
 TEST_F(EndToEndChannelTest, HidesHowLongARecordIs)
 {
-    for (const auto& [length, frame] : {std::pair(0, 289), {252, 289}, {253, 545}, {131'068, 131'105}, {131'069, 262'144},
-                                        {262'107, 262'144}}) {
+    for (const auto& [length, frame] :
+         {std::pair(0, 289), {252, 289}, {253, 545}, {131'068, 131'105}, {131'069, 262'144}, {262'107, 262'144}}) {
         const ByteVector record(static_cast<std::size_t>(length), 5);
         const ByteVector sealedRecord = sealed(client.sendCounter, record);
         EXPECT_EQ(sealedRecord.size(), static_cast<std::size_t>(frame));

@@ -12,15 +12,15 @@ struct NoiseHandshakeConfig {
     Bytes prologue; // both sides must begin with the same
     SecretKeyView staticPrivate;
     SecretKeyView ephemeralPrivate;            // fresh random bytes for each handshake
-    std::optional<PublicKey> remoteStatic;     // the initiator knows the responder's key; the responder learns the other
+    std::optional<PublicKey> remoteStatic; // the initiator knows the responder's key; the responder learns the other
     std::optional<SecretKeyView> preSharedKey; // with one, both sides must have the same
 };
 
 // The handshake of every encrypted channel: Noise IK, or IKpsk1 with a pre-shared key, over X25519, ChaCha20-Poly1305
 // and SHA-256. The initiator writes message 1 and reads message 2, the responder the other way round; then both split.
 //
-// A call out of turn is `OutOfOrder`, too small an output `BufferTooSmall`, too long a payload `Malformed`: none of these
-// changes anything. Every other failure wipes the handshake, after which all calls are `OutOfOrder`.
+// A call out of turn is `OutOfOrder`, too small an output `BufferTooSmall`, too long a payload `Malformed`: none of
+// these changes anything. Every other failure wipes the handshake, after which all calls are `OutOfOrder`.
 class NoiseHandshake {
 public:
     static constexpr std::size_t firstOverhead = 96;   // what message 1 is longer than its payload

@@ -4,9 +4,9 @@
 
 #include <string_view>
 
-// What every Noise handshake is built from: a hash of all that both sides saw, and a chain of keys from all secrets that
-// they share. A pattern calls these steps in its own order. The names are those of the Noise Protocol Framework; the
-// primitives are X25519, ChaCha20-Poly1305 and SHA-256.
+// What every Noise handshake is built from: a hash of all that both sides saw, and a chain of keys from all secrets
+// that they share. A pattern calls these steps in its own order. The names are those of the Noise Protocol Framework;
+// the primitives are X25519, ChaCha20-Poly1305 and SHA-256.
 namespace korvo::core {
 
 // The keys of a finished handshake, one for each direction.

@@ -1,7 +1,5 @@
 #include "core/channel/RemoteClient.h"
 
-#include "core/channel/ChannelMessage.h"
-
 #include <algorithm>
 
 namespace korvo::core {
@@ -63,8 +61,8 @@ Result<MutableBytes> RemoteClient::first(MutableBytes output)
     return record;
 }
 
-// The relay routes by the frame's header, so that comes first there; a host with a direct connection has to know whom it
-// talks to before it reads anything else.
+// The relay routes by the frame's header, so that comes first there; a host with a direct connection has to know whom
+// it talks to before it reads anything else.
 Result<MutableBytes> RemoteClient::writeFirst(MutableBytes output)
 {
     const Bytes opening = binding_.bytes().first(openingLength_);
@@ -149,8 +147,7 @@ Result<RemoteClient::Received> RemoteClient::take(Bytes record, MutableBytes wor
     case ChannelMessageKind::Chunk:
         return takeChunk(plain, reply);
     case ChannelMessageKind::Ping:
-        return Received{.event = Event::Reply,
-                        .reply = TRY(channel_.seal(ChannelMessage{ChannelMessageKind::Pong, message.value}.encode(), reply))};
+        return answer({ChannelMessageKind::Pong, message.value}, reply);
     case ChannelMessageKind::Refusal:
         abandon();
         return Received{.event = Event::Refused};
@@ -166,14 +163,17 @@ Result<RemoteClient::Received> RemoteClient::take(Bytes record, MutableBytes wor
 
 Result<RemoteClient::Received> RemoteClient::takeChunk(Bytes chunk, MutableBytes reply)
 {
+    const auto envelope = TRY(assembler_.push(chunk));
     Received received;
-    received.envelope = TRY(assembler_.push(chunk));
-    if (carrier_ == Carrier::Relay && ++chunksReceived_ % chunksPerAcknowledgement == 0) {
-        const ChannelMessage acknowledgement{ChannelMessageKind::Acknowledgement, chunksReceived_};
-        received.reply = TRY(channel_.seal(acknowledgement.encode(), reply));
-        received.event = Event::Reply;
-    }
+    if (carrier_ == Carrier::Relay && ++chunksReceived_ % chunksPerAcknowledgement == 0)
+        received = TRY(answer({ChannelMessageKind::Acknowledgement, chunksReceived_}, reply));
+    received.envelope = envelope;
     return received;
+}
+
+Result<RemoteClient::Received> RemoteClient::answer(const ChannelMessage& message, MutableBytes reply)
+{
+    return Received{.event = Event::Reply, .reply = TRY(channel_.seal(message.encode(), reply))};
 }
 
 Outcome RemoteClient::reset()

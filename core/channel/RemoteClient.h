@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/channel/ChannelBinding.h"
+#include "core/channel/ChannelMessage.h"
 #include "core/channel/DirectChunks.h"
 #include "core/channel/EndToEndChannel.h"
 #include "core/channel/NoiseHandshake.h"
@@ -21,8 +22,8 @@ struct RemoteClientConfig {
 // The client's end of the encrypted channel to a host: whole envelopes on this side, sealed records on the other.
 // `first`, then `accept` of the host's answer, then any `seal` and `receive`, then `close`.
 //
-// A call out of turn is `OutOfOrder` and changes nothing. Any failure of the work itself closes the channel, which wipes
-// its keys and whatever it had received; start anew with another client then. Nothing here allocates.
+// A call out of turn is `OutOfOrder` and changes nothing. Any failure of the work itself closes the channel, which
+// wipes its keys and whatever it had received; start anew with another client then. Nothing here allocates.
 class RemoteClient {
 public:
     static constexpr std::size_t closingRecord = 289; // also the length of every reply
@@ -72,6 +73,7 @@ private:
     Result<std::optional<MailboxReply>> readAnswer(Bytes record);
     Result<Received> take(Bytes record, MutableBytes work, MutableBytes reply);
     Result<Received> takeChunk(Bytes chunk, MutableBytes reply);
+    Result<Received> answer(const ChannelMessage& message, MutableBytes reply);
 
     NoiseHandshake handshake_;
     EndToEndChannel channel_;

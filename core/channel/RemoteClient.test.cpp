@@ -138,7 +138,8 @@ ByteVector envelopeOf(std::size_t payloadLength, Byte kind = 1)
 TEST(RemoteClient, CarriesTheSmallestAndTheLargestEnvelopeBothWays)
 {
     for (int number = 0; number < 8; ++number) {
-        const Setting setting{.relay = (number & 1) != 0, .invitation = (number & 2) != 0, .generation = (number & 4) != 0};
+        const Setting setting{
+            .relay = (number & 1) != 0, .invitation = (number & 2) != 0, .generation = (number & 4) != 0};
         SCOPED_TRACE(number);
         TestHost host = setting.relay ? relayedHost() : TestHost();
         Client client(host, setting);
@@ -174,7 +175,8 @@ TEST(RemoteClient, OpensWithRecordsOfTheAgreedForm)
     TestHost host = relayedHost();
     for (const auto& [setting, length, opening] :
          {std::tuple(Setting{}, 193u, 0u), std::tuple(Setting{.generation = true}, 273u, 0u),
-          std::tuple(Setting{.relay = true}, 193u, 17u), std::tuple(Setting{.relay = true, .generation = true}, 273u, 17u)}) {
+          std::tuple(Setting{.relay = true}, 193u, 17u),
+          std::tuple(Setting{.relay = true, .generation = true}, 273u, 17u)}) {
         Client client(host, setting);
         ASSERT_EQ(client.init(), 0u);
         ASSERT_EQ(client.first(), 0u);
@@ -197,7 +199,12 @@ TEST(RemoteClient, RefusesInconsistentOptions)
         {"the reserved byte", [](Options& options) { options.reserved = 1; }, 1},
         {"an unknown flag", [](Options& options) { options.flags = 4; }, 1},
         {"the fixed byte", [](Options& options) { options.fixed_one = 0; }, 1},
-        {"a key without an invitation", [](Options& options) { options.flags = 2; options.has_psk = 1; }, 1},
+        {"a key without an invitation",
+         [](Options& options) {
+             options.flags = 2;
+             options.has_psk = 1;
+         },
+         1},
         {"an invitation without a key", [](Options& options) { options.flags = 1; }, 1},
         {"a serial without a generation", [](Options& options) { options.generation_serial = 1; }, 1},
         {"a generation without a serial", [](Options& options) { options.generation_id[3] = 1; }, 1},
@@ -205,7 +212,8 @@ TEST(RemoteClient, RefusesInconsistentOptions)
         {"no route through the relay", [](Options& options) { options.flags = 2; }, 1},
         {"no randomness", [](Options& options) { options.random = nullptr; }, 1},
         {"failing randomness", [](Options& options) { options.random = [](void*, uint8_t*, size_t) { return 1; }; }, 9},
-        {"zeros for randomness", [](Options& options) { options.random = [](void*, uint8_t*, size_t) { return 0; }; }, 9},
+        {"zeros for randomness", [](Options& options) { options.random = [](void*, uint8_t*, size_t) { return 0; }; },
+         9},
         {"no session", [](Options& options) { std::ranges::fill(options.session_id, uint8_t{0}); }, 11},
         {"no host", [](Options& options) { std::ranges::fill(options.host_id, uint8_t{0}); }, 11},
         {"an id without an invitation", [](Options& options) { options.invitation_id[0] = 1; }, 11},
@@ -409,44 +417,55 @@ TEST(RemoteClient, EndsWithAnythingThatTheHostDidNotSendNow)
              ByteVector record = host.sealChunk(envelopeOf(200'000), 1).value();
              record[1'000] ^= 1;
              return record;
-         }, 4},
+         },
+         4},
         {"renumbered",
          [](TestHost&, Client&, const ByteVector& seen) {
              ByteVector record = seen;
              record[16] = 99;
              return record;
-         }, 4},
+         },
+         4},
         {"cut",
          [](TestHost& host, Client&, const ByteVector&) {
              ByteVector record = host.sealChunk(envelopeOf(200'000), 1).value();
              record.resize(record.size() - 1);
              return record;
-         }, 4},
-        {"cut to the header", [](TestHost&, Client&, const ByteVector& seen) { return ByteVector(seen.begin(), seen.begin() + 36); }, 11},
+         },
+         4},
+        {"cut to the header",
+         [](TestHost&, Client&, const ByteVector& seen) { return ByteVector(seen.begin(), seen.begin() + 36); }, 11},
         {"another session",
          [](TestHost& host, Client&, const ByteVector&) {
              host.channel.sessionId[0] ^= 1;
              return host.sealChunk(envelopeOf(200'000), 1).value();
-         }, 7},
+         },
+         7},
         {"the client's own",
          [](TestHost&, Client& client, const ByteVector&) {
              EXPECT_EQ(client.seal(envelopeOf(3), 0), 0u);
              EXPECT_EQ(client.seal(envelopeOf(3), 0), 0u);
              return client.sent();
-         }, 4},
+         },
+         4},
         {"for another host",
          [](TestHost& host, Client&, const ByteVector&) {
              host.channel.context[0] ^= 1;
              return host.sealChunk(envelopeOf(200'000), 1).value();
-         }, 4},
+         },
+         4},
         {"a reset",
          [](TestHost& host, Client&, const ByteVector&) {
              ByteVector record(33);
              EXPECT_TRUE(ChannelFrame::wrap(ChannelFrameKind::Control, host.channel.sessionId, {}, record));
              return record;
-         }, 12},
-        {"the first chunk again", [](TestHost& host, Client&, const ByteVector&) { return host.sealChunk(envelopeOf(200'000), 0).value(); }, 11},
-        {"another envelope's chunk", [](TestHost& host, Client&, const ByteVector&) { return host.sealChunk(envelopeOf(200'000, 2), 1).value(); }, 11},
+         },
+         12},
+        {"the first chunk again",
+         [](TestHost& host, Client&, const ByteVector&) { return host.sealChunk(envelopeOf(200'000), 0).value(); }, 11},
+        {"another envelope's chunk",
+         [](TestHost& host, Client&, const ByteVector&) { return host.sealChunk(envelopeOf(200'000, 2), 1).value(); },
+         11},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.what);

@@ -28,8 +28,9 @@ Command cancel(std::string_view id, std::string_view account, std::string_view a
 
 TEST(AccountCancelCommand, NamesTheAttempt)
 {
-    EXPECT_EQ(cancel("A-1", "account", "try_2"),
-              (Command{0, R"({"id":"A-1","command_id":"A-1","op":"host.accounts.cancel","account_id":"account","login_attempt":"try_2"})"}));
+    constexpr std::string_view expected = R"({"id":"A-1","command_id":"A-1","op":"host.accounts.cancel",)"
+                                          R"("account_id":"account","login_attempt":"try_2"})";
+    EXPECT_EQ(cancel("A-1", "account", "try_2"), (Command{0, std::string(expected)}));
     const std::string longest(64, 'z');
     EXPECT_EQ(cancel(longest, longest, longest, 344).text.size(), 344u);
     EXPECT_EQ(cancel("a", "b", "c", 92).text.size(), 92u);
@@ -50,8 +51,8 @@ TEST(AccountCancelCommand, IsRefusedWithItsReason)
     std::array<Byte, 200> memory{'a'};
     std::size_t written = 9;
     const auto call = [&](Byte* scratch, Byte* output, std::size_t* length) {
-        return korvo_native_account_cancel_for_attempt(memory.data(), 1, memory.data(), 1, memory.data(), 1, scratch, 50,
-                                                       output, 50, length);
+        return korvo_native_account_cancel_for_attempt(memory.data(), 1, memory.data(), 1, memory.data(), 1, scratch,
+                                                       50, output, 50, length);
     };
     EXPECT_EQ(call(memory.data(), memory.data() + 100, &written), KORVO_INVALID_ARGUMENT);
     EXPECT_EQ(call(memory.data() + 100, memory.data() + 149, &written), KORVO_INVALID_ARGUMENT);

@@ -53,8 +53,9 @@ TEST(OverviewPages, AreAdmittedInOrder)
         {0, 0, tooLarge, 0, 0, KORVO_OVERVIEW_REJECT}, {0, 0, 1, 0, tooLarge, KORVO_OVERVIEW_REJECT},
     };
     for (const auto& each : cases)
-        EXPECT_EQ(korvo_overview_page_plan(each.previousRevision, each.previousNext, each.revision, each.after, each.next),
-                  each.admission)
+        EXPECT_EQ(
+            korvo_overview_page_plan(each.previousRevision, each.previousNext, each.revision, each.after, each.next),
+            each.admission)
             << each.previousRevision << " " << each.previousNext << " " << each.revision << " " << each.after << " "
             << each.next;
 }

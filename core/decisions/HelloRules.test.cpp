@@ -25,7 +25,8 @@ korvo_status validate(std::string_view reply, std::size_t scratchLength = 131'07
 TEST(Hello, AsksForTheVersionsOfThisClient)
 {
     constexpr std::string_view expected =
-        R"({"id":"abc","op":"hello","compatibility":{"protocol":{"min":1,"max":1},"terminal_frames":{"min":4,"max":6},"required":[]}})";
+        R"({"id":"abc","op":"hello","compatibility":{"protocol":{"min":1,"max":1},)"
+        R"("terminal_frames":{"min":4,"max":6},"required":[]}})";
     std::string text;
     EXPECT_EQ(request("abc", text), 0u);
     EXPECT_EQ(text, expected);

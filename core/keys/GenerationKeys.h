@@ -3,8 +3,8 @@
 #include "base/Curve25519.h"
 #include "core/TrustGeneration.h"
 
-// Keys that a host and a client each derive from their own secret and the other's public key, and that end with the trust
-// generation they belong to.
+// Keys that a host and a client each derive from their own secret and the other's public key, and that end with the
+// trust generation they belong to.
 namespace korvo::core {
 
 // One generation of one host with its public key, in the one form that keys are derived over.

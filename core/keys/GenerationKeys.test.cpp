@@ -25,7 +25,8 @@ const std::array<Byte, 32> zeros{};
 std::array<Byte, 68> contextOf(std::uint32_t serial = 7)
 {
     std::array<Byte, 68> context{};
-    EXPECT_EQ(korvo_generation_key_context(hostId.data(), generation.data(), serial, host.key.data(), context.data()), 0u);
+    EXPECT_EQ(korvo_generation_key_context(hostId.data(), generation.data(), serial, host.key.data(), context.data()),
+              0u);
     return context;
 }
 

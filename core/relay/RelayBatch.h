@@ -4,7 +4,8 @@
 
 #include <optional>
 
-// How channel frames travel: over a direct connection each behind its length, through the relay in batches of such pairs.
+// How channel frames travel: over a direct connection each behind its length, through the relay in batches of such
+// pairs.
 namespace korvo::core {
 
 inline constexpr std::size_t lengthPrefix = 4;

@@ -32,7 +32,10 @@ struct Frame {
     korvo_status status;
     std::size_t length;
     friend bool operator==(const Frame&, const Frame&) = default;
-    friend void PrintTo(const Frame& frame, std::ostream* to) { *to << frame.status << ", " << frame.length << " bytes"; }
+    friend void PrintTo(const Frame& frame, std::ostream* to)
+    {
+        *to << frame.status << ", " << frame.length << " bytes";
+    }
 };
 
 Frame frameAt(Bytes batch, std::uint32_t index, std::size_t capacity = maximumChannelFrame)

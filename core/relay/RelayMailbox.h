@@ -4,8 +4,8 @@
 
 #include <optional>
 
-// A client's mailbox at the relay. What the mailbox belongs to is an Ed25519 key that the host and the client each derive
-// for themselves.
+// A client's mailbox at the relay. What the mailbox belongs to is an Ed25519 key that the host and the client each
+// derive for themselves.
 namespace korvo::core {
 
 // `context` only where the host's trust has generations. Errors as of KeyAgreement.

@@ -21,8 +21,9 @@ bool isSigned(PublicKeyView key, Bytes message, Bytes signature)
 {
     EVP_PKEY* publicKey = EVP_PKEY_new_raw_public_key(EVP_PKEY_ED25519, nullptr, key.data(), key.size());
     EVP_MD_CTX* check = EVP_MD_CTX_new();
-    const bool isGood = EVP_DigestVerifyInit(check, nullptr, nullptr, nullptr, publicKey) == 1 &&
-                        EVP_DigestVerify(check, signature.data(), signature.size(), message.data(), message.size()) == 1;
+    const bool isGood =
+        EVP_DigestVerifyInit(check, nullptr, nullptr, nullptr, publicKey) == 1 &&
+        EVP_DigestVerify(check, signature.data(), signature.size(), message.data(), message.size()) == 1;
     EVP_MD_CTX_free(check);
     EVP_PKEY_free(publicKey);
     return isGood;

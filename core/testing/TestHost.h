@@ -1,10 +1,6 @@
 #pragma once
 
-#include "core/channel/ChannelBinding.h"
-#include "core/channel/ChannelMessage.h"
-#include "core/channel/DirectChunks.h"
-#include "core/channel/EndToEndChannel.h"
-#include "core/channel/NoiseHandshake.h"
+#include "core/channel/RemoteClient.h"
 
 namespace korvo::core {
 
@@ -73,6 +69,19 @@ struct TestHost {
         return ByteVector(opened.begin(), opened.end());
     }
 };
+
+// For a client with a direct connection to this host.
+inline RemoteClientConfig clientConfig(const TestHost& host, const Secret<32>& secret, MutableBytes assembly)
+{
+    return {.staticPrivate = secret,
+            .ephemeralPrivate = secret,
+            .hostKey = host.publicKey(),
+            .host = host.id,
+            .opening = {.session = {1}},
+            .preSharedKey = std::nullopt,
+            .relayRoute = std::nullopt,
+            .assembly = assembly};
+}
 
 // Through the relay the frame's header comes first. The relay hands the host the opening record first, as on a direct
 // connection.

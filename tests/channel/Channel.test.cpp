@@ -9,7 +9,8 @@ namespace {
 using testing::builtProgram;
 using testing::Program;
 
-const std::vector<std::vector<std::string>> credentials{{}, {"invitation"}, {"generation"}, {"invitation", "generation"}};
+const std::vector<std::vector<std::string>> credentials{
+    {}, {"invitation"}, {"generation"}, {"invitation", "generation"}};
 
 struct Address {
     std::string port;
@@ -23,7 +24,8 @@ Address addressOf(Program& program)
     return {line.substr(0, space), line.substr(space + 1)};
 }
 
-std::vector<std::string> clientCommand(const std::string& port, const std::string& key, std::vector<std::string> options)
+std::vector<std::string> clientCommand(const std::string& port, const std::string& key,
+                                       std::vector<std::string> options)
 {
     options.insert(options.begin(), {builtProgram("channel-client"), port, key});
     return options;

@@ -12,8 +12,8 @@
 #include <span>
 #include <vector>
 
-// What the three programs of the channel's test agree on. It knows nothing of Korvo's own code, since the client may have
-// that only through the C interface. Whatever goes wrong ends the program.
+// What the three programs of the channel's test agree on. It knows nothing of Korvo's own code, since the client may
+// have that only through the C interface. Whatever goes wrong ends the program.
 namespace wire {
 
 using Byte = std::uint8_t;

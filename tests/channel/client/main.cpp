@@ -64,7 +64,8 @@ public:
 // Batches, when the planner says so. Its clock is ours: whoever waits is at once where the waiting ends.
 class RelayCarrier final : public Carrier {
 public:
-    RelayCarrier(int port, const Byte* session) : Carrier(port), session_(session), planner_(korvo_relay_egress_size() / 8)
+    RelayCarrier(int port, const Byte* session)
+        : Carrier(port), session_(session), planner_(korvo_relay_egress_size() / 8)
     {
         must(korvo_relay_egress_init(planner_.data(), size(), now_, KORVO_EGRESS_WEBSOCKET), "a planner");
     }
@@ -72,7 +73,8 @@ public:
     void send(std::span<const Byte> record) override
     {
         korvo_plan_token ticket;
-        must(korvo_relay_egress_offer(planner_.data(), size(), session_, record.data(), record.size(), &ticket), "a turn");
+        must(korvo_relay_egress_offer(planner_.data(), size(), session_, record.data(), record.size(), &ticket),
+             "a turn");
         korvo_relay_egress_plan_record plan = planned();
         require(plan.action == KORVO_EGRESS_WAIT && plan.deadline == now_ + 50'000'000, "a wait of 50 ms");
         now_ = plan.deadline;
@@ -210,7 +212,9 @@ void exchange(Client& client, std::size_t bodyLength)
 
 int main(int count, char** arguments)
 {
-    const auto has = [&](std::string_view option) { return std::find(arguments + 3, arguments + count, option) != arguments + count; };
+    const auto has = [&](std::string_view option) {
+        return std::find(arguments + 3, arguments + count, option) != arguments + count;
+    };
 
     korvo_remote_client_options options{};
     options.abi = korvo_abi_version();

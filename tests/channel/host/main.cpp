@@ -3,8 +3,8 @@
 
 #include <string_view>
 
-// The host's end: answers every request envelope with one of kind 2 that says the same. "relay" as its argument makes it
-// wait for acknowledgements. In the end it tells how many records were on the way at once.
+// The host's end: answers every request envelope with one of kind 2 that says the same. "relay" as its argument makes
+// it wait for acknowledgements. In the end it tells how many records were on the way at once.
 
 using namespace korvo;
 using namespace korvo::core;

@@ -5,8 +5,8 @@
 #include <cstdlib>
 #include <thread>
 
-// The relay: batches on the client's side, single records on the host's, whose port is its argument. It keeps everything
-// that passes, and tells in the end how much that was and whether it could read any of it.
+// The relay: batches on the client's side, single records on the host's, whose port is its argument. It keeps
+// everything that passes, and tells in the end how much that was and whether it could read any of it.
 
 using namespace korvo;
 using namespace korvo::core;
@@ -23,7 +23,8 @@ void carryToHost(wire::Connection& client, wire::Connection& host, ByteVector& s
             wire::require(record.has_value(), "a sound batch");
             if (!*record)
                 break;
-            host.writeMessage(isFirst ? asDirectRecord(**record).value() : ByteVector((*record)->begin(), (*record)->end()));
+            host.writeMessage(isFirst ? asDirectRecord(**record).value()
+                                      : ByteVector((*record)->begin(), (*record)->end()));
             isFirst = false;
         }
     }
