@@ -25,36 +25,47 @@ constexpr std::array<Byte, 24> rotations = {1,  3,  6,  10, 15, 21, 28, 36, 45, 
 
 void KeccakSponge::permute() noexcept
 {
-    auto& lanes = lanes_;
+    // Unrolled, all places and rotations are constants, which makes this several times as fast.
+    auto lanes = lanes_;
     for (const std::uint64_t constant : roundConstants) {
         std::array<std::uint64_t, 5> columns;
+#pragma GCC unroll 5
         for (std::size_t x = 0; x < 5; ++x)
             columns[x] = lanes[x] ^ lanes[x + 5] ^ lanes[x + 10] ^ lanes[x + 15] ^ lanes[x + 20];
-        for (std::size_t x = 0; x < 5; ++x) {
-            const std::uint64_t parity = columns[(x + 4) % 5] ^ std::rotl(columns[(x + 1) % 5], 1);
-            for (std::size_t y = 0; y < 25; y += 5)
-                lanes[y + x] ^= parity;
-        }
+#pragma GCC unroll 25
+        for (std::size_t place = 0; place < 25; ++place)
+            lanes[place] ^= columns[(place + 4) % 5] ^ std::rotl(columns[(place + 1) % 5], 1);
 
         std::uint64_t moving = lanes[1];
+#pragma GCC unroll 24
         for (std::size_t step = 0; step < 24; ++step)
             moving = std::exchange(lanes[destinations[step]], std::rotl(moving, rotations[step]));
 
+#pragma GCC unroll 5
         for (std::size_t y = 0; y < 25; y += 5) {
-            std::array<std::uint64_t, 5> row;
-            std::copy_n(lanes.begin() + static_cast<std::ptrdiff_t>(y), 5, row.begin());
+            const std::array row = {lanes[y], lanes[y + 1], lanes[y + 2], lanes[y + 3], lanes[y + 4]};
+#pragma GCC unroll 5
             for (std::size_t x = 0; x < 5; ++x)
                 lanes[y + x] = row[x] ^ (~row[(x + 1) % 5] & row[(x + 2) % 5]);
         }
         lanes[0] ^= constant;
     }
+    lanes_ = lanes;
 }
 
 void KeccakSponge::add(Bytes bytes) noexcept
 {
-    for (const Byte byte : bytes) {
-        lanes_[place_ / 8] ^= std::uint64_t{byte} << (place_ % 8 * 8);
-        if (++place_ == rate) {
+    while (!bytes.empty()) {
+        if (place_ % 8 == 0 && bytes.size() >= 8) {
+            lanes_[place_ / 8] ^= loadLittleEndian<std::uint64_t>(bytes.data());
+            place_ += 8;
+            bytes = bytes.subspan(8);
+        } else {
+            lanes_[place_ / 8] ^= std::uint64_t{bytes.front()} << (place_ % 8 * 8);
+            ++place_;
+            bytes = bytes.subspan(1);
+        }
+        if (place_ == rate) {
             permute();
             place_ = 0;
         }
