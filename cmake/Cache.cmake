@@ -7,6 +7,7 @@ set(launcher
     CCACHE_BASEDIR=${CMAKE_SOURCE_DIR}
     CCACHE_NOHASHDIR=1
     CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime
+    CCACHE_PCH_EXTSUM=1
     CCACHE_MAXSIZE=20G
     ${KORVO_CCACHE})
 set(CMAKE_C_COMPILER_LAUNCHER ${launcher})

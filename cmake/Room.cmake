@@ -158,6 +158,8 @@ target_precompile_headers(korvo-standard PRIVATE ${CMAKE_SOURCE_DIR}/base/Standa
 add_library(korvo-standard-tests OBJECT EXCLUDE_FROM_ALL ${CMAKE_BINARY_DIR}/empty.cpp)
 target_precompile_headers(korvo-standard-tests PRIVATE
     ${CMAKE_SOURCE_DIR}/base/Standard.h <gmock/gmock.h> <gtest/gtest.h>)
+set_target_properties(korvo-standard korvo-standard-tests PROPERTIES
+    CXX_COMPILER_LAUNCHER "${CMAKE_SOURCE_DIR}/cmake/precompile;${CMAKE_CXX_COMPILER_LAUNCHER}")
 
 if(KORVO_BUILD STREQUAL "fuzz")
     add_library(korvo-count-edges OBJECT ${CMAKE_SOURCE_DIR}/tools/fuzzing/CountEdges.cpp)
