@@ -14,6 +14,13 @@ constexpr std::size_t parts = std::size_t{1} << bitsPerLevel;
 
 std::size_t GroupedCodes::endAt(std::size_t begin)
 {
+    constexpr std::size_t reach = 2 * Mixture::longLength; // of a short code, with a space behind each character
+    if (begin < chainEnd_) {
+        moveTo(begin);
+        if (firstMixedPlace() > begin + reach)
+            return findLateEnd(begin, begin);
+    }
+
     std::size_t code = 0;
     std::size_t end = 0;
     Mixture mixture;
@@ -57,16 +64,16 @@ std::size_t GroupedCodes::findLateEnd(std::size_t begin, std::size_t after)
     if (begin >= chainEnd_)
         openChain(begin);
     moveTo(begin);
-    // A change into the first character is none of the code's.
-    const std::size_t end = lastEndAt(climb(height_, begin) + 1);
-    const bool isMixed = std::max(next(letter, nextLetter_), next(digit, nextDigit_)) < end;
-    return isMixed && end > after ? end : 0;
+    Walk start = walk_;
+    start.pass(text_[begin]);
+    const std::size_t end = lastEndAt(start.height + 1); // a change into the first character is none of the code's
+    return end > std::max(after, firstMixedPlace()) ? end : 0;
 }
 
 void GroupedCodes::openChain(std::size_t begin)
 {
     chainBegin_ = place_ = begin;
-    height_ = 0;
+    walk_ = {};
     for (std::size_t end = groupEnd(begin); end != 0; end = text_.substr(end).starts_with(' ') ? groupEnd(end + 1) : 0)
         chainEnd_ = end;
     levels_ = 1;
@@ -81,7 +88,7 @@ void GroupedCodes::openChain(std::size_t begin)
 void GroupedCodes::moveTo(std::size_t place)
 {
     while (place_ < place) {
-        height_ = climb(height_, place_++);
+        walk_.pass(text_[place_++]);
         for (std::size_t level = levels_ - 1; level > 0; --level) {
             const std::size_t length = parts << surveys_[level].partBits;
             if (((place_ - chainBegin_) & (length - 1)) != 0)
@@ -94,31 +101,33 @@ void GroupedCodes::moveTo(std::size_t place)
 // Surveys what begins at `place_`.
 void GroupedCodes::fill(Survey& survey) const
 {
+    constexpr auto lowest = std::numeric_limits<std::int64_t>::min();
     survey.begin = place_;
-    Height height = height_;
+    Walk walk = walk_;
     std::size_t place = place_;
     for (std::size_t part = 0; part < parts; ++part) {
-        survey.startHeights[part] = height;
-        survey.highestEndFrom[part] = std::numeric_limits<Height>::min();
+        survey.starts[part] = walk;
+        std::int64_t highest = lowest;
         const std::size_t end = std::min(chainEnd_, survey.begin + ((part + 1) << survey.partBits));
         for (; place < end; ++place) {
-            height = climb(height, place);
-            if (endsGroup(place))
-                survey.highestEndFrom[part] = std::max(survey.highestEndFrom[part], height);
+            walk.pass(text_[place]);
+            if (walk.height > highest && endsGroup(place))
+                highest = walk.height;
         }
+        survey.highestEndFrom[part] = highest;
     }
-    survey.highestEndFrom[parts] = std::numeric_limits<Height>::min();
+    survey.highestEndFrom[parts] = lowest;
     for (std::size_t part = parts; part-- > 0;)
         survey.highestEndFrom[part] = std::max(survey.highestEndFrom[part], survey.highestEndFrom[part + 1]);
 }
 
-GroupedCodes::Height GroupedCodes::climb(Height height, std::size_t place) const
+inline void GroupedCodes::Walk::pass(char character)
 {
-    if (text_[place] == ' ')
-        return height;
-    const std::size_t before = place - (place > chainBegin_ && text_[place - 1] == ' ' ? 2 : 1);
-    const bool isChange = place > chainBegin_ && !is(kindOf(text_[place]) & alphanumeric, text_[before]);
-    return height + (isChange ? 5 : 0) - 1;
+    const std::uint8_t kind = kindOf(character) & alphanumeric;
+    if (kind == 0)
+        return;
+    height += last != 0 && last != kind ? 4 : -1;
+    last = kind;
 }
 
 bool GroupedCodes::endsGroup(std::size_t place) const
@@ -127,7 +136,7 @@ bool GroupedCodes::endsGroup(std::size_t place) const
 }
 
 // The end of the last group behind `place_` that ends at this height or above, or 0.
-std::size_t GroupedCodes::lastEndAt(Height least) const
+std::size_t GroupedCodes::lastEndAt(std::int64_t least) const
 {
     for (const Survey& survey : std::span(surveys_).first(levels_)) {
         const std::size_t next = ((place_ - survey.begin) >> survey.partBits) + 1;
@@ -138,11 +147,11 @@ std::size_t GroupedCodes::lastEndAt(Height least) const
             continue;
         --part;
         std::size_t found = 0;
-        Height height = survey.startHeights[part];
+        Walk walk = survey.starts[part];
         std::size_t place = survey.begin + (part << survey.partBits);
         for (const std::size_t end = std::min(chainEnd_, place + (std::size_t{1} << survey.partBits)); place < end; ++place) {
-            height = climb(height, place);
-            if (height >= least && endsGroup(place))
+            walk.pass(text_[place]);
+            if (walk.height >= least && endsGroup(place))
                 found = place + 1;
         }
         return found;
@@ -150,13 +159,16 @@ std::size_t GroupedCodes::lastEndAt(Height least) const
     return 0;
 }
 
-// The next character of a kind from `place_` on, which only ever moves ahead.
-std::size_t GroupedCodes::next(std::uint8_t kind, std::size_t& known) const
+// Up to where both a letter and a digit have come, from `place_` on.
+std::size_t GroupedCodes::firstMixedPlace()
 {
-    known = std::max(known, place_);
-    while (known < chainEnd_ && !is(kind, text_[known]))
-        ++known;
-    return known;
+    const auto next = [this](std::uint8_t kind, std::size_t& known) {
+        known = std::max(known, place_);
+        while (known < chainEnd_ && !is(kind, text_[known]))
+            ++known;
+        return known;
+    };
+    return std::max(next(letter, nextLetter_), next(digit, nextDigit_));
 }
 
 } // namespace korvo::core

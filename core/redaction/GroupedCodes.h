@@ -17,14 +17,19 @@ public:
     std::size_t endAt(std::size_t begin);
 
 private:
-    // Each character lowers it by 1 and each change of kind lifts it by 5: what ends as high as it began is mixed enough.
-    using Height = std::int64_t;
+    // Each character goes down by 1 and each change of kind up by 5: what ends as high as it began is mixed enough.
+    struct Walk {
+        std::int64_t height = 0;
+        std::uint8_t last = 0;
+
+        void pass(char character);
+    };
 
     struct Survey {
         std::size_t begin;
-        unsigned partBits;                     // a part has 1 << partBits characters
-        std::array<Height, 64> startHeights;
-        std::array<Height, 65> highestEndFrom; // of the groups that end in this part or a later one
+        unsigned partBits; // a part has 1 << partBits characters
+        std::array<Walk, 64> starts;
+        std::array<std::int64_t, 65> highestEndFrom; // of the groups that end in this part or a later one
     };
 
     std::size_t groupEnd(std::size_t begin) const;
@@ -33,16 +38,15 @@ private:
     void openChain(std::size_t begin);
     void moveTo(std::size_t place);
     void fill(Survey& survey) const;
-    Height climb(Height height, std::size_t place) const;
     bool endsGroup(std::size_t place) const;
-    std::size_t lastEndAt(Height least) const;
-    std::size_t next(std::uint8_t kind, std::size_t& known) const;
+    std::size_t lastEndAt(std::int64_t least) const;
+    std::size_t firstMixedPlace();
 
     std::string_view text_;
     std::size_t chainBegin_ = 0;
     std::size_t chainEnd_ = 0;
     std::size_t place_ = 0;
-    Height height_ = 0; // before `place_`
+    Walk walk_; // from the chain's beginning to `place_`
     std::size_t nextLetter_ = 0;
     std::size_t nextDigit_ = 0;
     std::size_t levels_ = 0;

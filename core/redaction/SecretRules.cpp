@@ -23,6 +23,13 @@ constexpr std::string_view tokenBeginnings[] = {
 };
 static_assert(std::size(tokenBeginnings) == 32);
 
+constexpr auto beginsToken = [] {
+    std::array<bool, 256> letters{};
+    for (const std::string_view beginning : tokenBeginnings)
+        letters[static_cast<unsigned char>(beginning[0])] = true;
+    return letters;
+}();
+
 char lower(char character)
 {
     return is(upperCase, character) ? static_cast<char>(character + ('a' - 'A')) : character;
@@ -226,6 +233,8 @@ std::optional<Secret> findLinkCredentials(std::string_view text, std::size_t pla
 
 std::optional<Secret> findAuthorization(std::string_view text, std::size_t place)
 {
+    if (lower(text[place]) != 'b')
+        return std::nullopt;
     const std::string_view rest = text.substr(place);
     const std::size_t scheme = beginsWithWord(rest, "bearer ") ? 7 : beginsWithWord(rest, "basic ") ? 6 : 0;
     if (scheme == 0)
@@ -244,6 +253,8 @@ std::optional<Secret> findAuthorization(std::string_view text, std::size_t place
 
 std::optional<Secret> findKnownToken(std::string_view text, std::size_t place)
 {
+    if (!beginsToken[static_cast<unsigned char>(text[place])])
+        return std::nullopt;
     for (const std::string_view beginning : tokenBeginnings) {
         if (beginning[0] != text[place] || !text.substr(place).starts_with(beginning))
             continue;
@@ -258,7 +269,7 @@ std::optional<Secret> findKnownToken(std::string_view text, std::size_t place)
 std::optional<Secret> findNamedValue(std::string_view text, std::size_t place)
 {
     const std::size_t nameEnd = runEnd(text, place, wordPart);
-    if (nameEnd == place)
+    if (!is(letter, text[nameEnd - 1])) // as all names end
         return std::nullopt;
     auto value = findValue(text, place, nameEnd);
     if (!value || !namesSecret(text.substr(place, nameEnd - place)))

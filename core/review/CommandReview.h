@@ -99,16 +99,49 @@ std::optional<CommandFinding> reviewProgram(std::string_view program, std::span<
 
 bool isOutsideProject(const ReviewContext& context, std::string_view path);
 
-// Is `word` one of the `words`, which a single space separates? For lists that read as one line.
-constexpr bool containsWord(std::string_view words, std::string_view word)
-{
-    for (std::size_t begin = 0; begin < words.size();) {
-        const std::size_t end = std::min(words.find(' ', begin), words.size());
-        if (words.substr(begin, end - begin) == word)
-            return true;
-        begin = end + 1;
+// Words that a space separates, for tables that read as one line.
+class WordList {
+public:
+    consteval WordList(const char* words) : words_(words)
+    {
+        for (std::size_t begin = 0; begin < words_.size();) {
+            const std::size_t end = std::min(words_.find(' ', begin), words_.size());
+            lengths_ |= bit(end - begin);
+            firstLetters_ |= bit(static_cast<unsigned char>(words_[begin]));
+            begin = end + 1;
+        }
     }
-    return false;
+
+    constexpr bool empty() const { return words_.empty(); }
+    constexpr std::string_view text() const { return words_; }
+
+    constexpr bool contains(std::string_view word) const
+    {
+        // Most words are none of the list's, and most of these differ in length or first letter.
+        if (word.empty() || (lengths_ & bit(word.size())) == 0 ||
+            (firstLetters_ & bit(static_cast<unsigned char>(word[0]))) == 0)
+            return false;
+        for (std::size_t begin = 0; begin < words_.size();) {
+            const std::string_view rest = words_.substr(begin);
+            if (rest[0] == word[0] && rest.starts_with(word) && (rest.size() == word.size() || rest[word.size()] == ' '))
+                return word.find(' ') == word.npos;
+            while (begin < words_.size() && words_[begin++] != ' ') {
+            }
+        }
+        return false;
+    }
+
+private:
+    static constexpr std::uint64_t bit(std::size_t number) { return std::uint64_t{1} << (number & 63); }
+
+    std::string_view words_;
+    std::uint64_t lengths_ = 0;
+    std::uint64_t firstLetters_ = 0;
+};
+
+constexpr bool containsWord(const WordList& list, std::string_view word)
+{
+    return list.contains(word);
 }
 
 } // namespace korvo::core

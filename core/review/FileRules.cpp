@@ -6,11 +6,11 @@ namespace korvo::core {
 namespace {
 
 // Made by builds, so that nothing is lost with them.
-constexpr std::string_view buildDirectories =
+constexpr WordList buildDirectories =
     "dist node_modules build .build target DerivedData .next coverage __pycache__ out .cache .turbo .pytest_cache .gradle "
     ".parcel-cache .svelte-kit .nuxt .mypy_cache .ruff_cache";
 
-constexpr std::string_view removers = "rm rmdir unlink shred";
+constexpr WordList removers = "rm rmdir unlink shred";
 
 struct FileCommand {
     std::string_view program;
@@ -101,7 +101,7 @@ struct OutputOptions {
     std::string_view program;
     std::string_view valueLetters; // all short options that take a value
     std::string_view outputLetters;
-    std::string_view longOptions;
+    WordList longOptions;
 };
 
 constexpr OutputOptions outputOptions[] = {

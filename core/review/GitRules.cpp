@@ -3,16 +3,16 @@
 namespace korvo::core {
 namespace {
 
-constexpr std::string_view readOnlySubcommands =
+constexpr WordList readOnlySubcommands =
     "status log diff show rev-parse ls-files ls-tree blame grep describe shortlog cat-file rev-list show-ref for-each-ref "
     "help version";
 
-constexpr std::string_view protectedBranches = "main master trunk production prod release stable";
+constexpr WordList protectedBranches = "main master trunk production prod release stable";
 
 // A subcommand that is a risk with any of these words or short options, or with whatever follows it when neither is named.
 struct GitRule {
     std::string_view subcommand;
-    std::string_view words;
+    WordList words;
     std::string_view letters;
     Risk risk;
 };

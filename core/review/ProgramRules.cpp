@@ -9,10 +9,10 @@ namespace {
 struct ProgramRule {
     std::string_view program;
     Risk risk;
-    std::string_view first = "";  // one of these
-    std::string_view second = ""; // one of these
-    std::string_view any = "";    // one of these, anywhere
-    std::string_view all = "";    // each of these, anywhere
+    WordList first = "";  // one of these
+    WordList second = ""; // one of these
+    WordList any = "";    // one of these, anywhere
+    WordList all = "";    // each of these, anywhere
 };
 
 constexpr ProgramRule rules[] = {
@@ -86,12 +86,11 @@ std::string_view operandAt(Words arguments, std::size_t number)
 
 bool hasAllOf(Words arguments, std::string_view list)
 {
-    std::string_view rest = list;
-    while (!rest.empty()) {
-        const std::string_view word = rest.substr(0, rest.find(' '));
-        if (!hasAnyOf(arguments, word))
+    for (std::size_t begin = 0; begin < list.size();) {
+        const std::size_t end = std::min(list.find(' ', begin), list.size());
+        if (!hasWord(arguments, list.substr(begin, end - begin)))
             return false;
-        rest.remove_prefix(std::min(word.size() + 1, rest.size()));
+        begin = end + 1;
     }
     return true;
 }
@@ -100,7 +99,7 @@ bool applies(const ProgramRule& rule, Words arguments)
 {
     return (rule.first.empty() || containsWord(rule.first, operandAt(arguments, 0))) &&
            (rule.second.empty() || containsWord(rule.second, operandAt(arguments, 1))) &&
-           (rule.any.empty() || hasAnyOf(arguments, rule.any)) && hasAllOf(arguments, rule.all);
+           (rule.any.empty() || hasAnyOf(arguments, rule.any)) && hasAllOf(arguments, rule.all.text());
 }
 
 bool equalsIgnoringCase(std::string_view text, std::string_view lowerCase)

@@ -37,12 +37,13 @@ bool runsScripts(std::string_view program)
     return isShell(program) || isInterpreter(program);
 }
 
-// Redirections have been judged; to the program they are no arguments.
+bool isRedirection(const ShellWord& word)
+{
+    return word.redirection != 0;
+}
+
 Words withoutRedirections(Words words, std::array<ShellWord, maximumWords>& buffer)
 {
-    const auto isRedirection = [](const ShellWord& word) { return word.redirection != 0; };
-    if (std::ranges::none_of(words, isRedirection))
-        return words;
     std::size_t count = 0;
     for (std::size_t place = 0; place < words.size(); ++place) {
         if (!isRedirection(words[place]))
@@ -55,7 +56,7 @@ Words withoutRedirections(Words words, std::array<ShellWord, maximumWords>& buff
 
 bool redirectsInput(const ShellWord& word)
 {
-    return word.redirection != 0 && word.text.substr(0, word.redirection).contains('<');
+    return word.text.substr(0, word.redirection).contains('<');
 }
 
 bool marksSubstitution(const ShellWord& word)
@@ -301,41 +302,39 @@ Finding reviewRules(const SimpleCommand& command, const ReviewContext& context, 
     return reviewProgram(command.program, command.arguments, context);
 }
 
-} // namespace
+// What its redirections leave, which have been judged; to the program they are no arguments.
+struct PlainWords {
+    Words words;
+    Finding finding;
+    bool readsFile;
+    bool endsInSubstitution;
+};
 
-std::optional<CommandFinding> reviewSimpleCommand(std::span<const ShellWord> words, ReviewContext& context,
-                                                  unsigned depth, PipelineState& pipeline)
+Finding reviewPlainCommand(const PlainWords& plain, bool readsPipe, ReviewContext& context, unsigned depth,
+                           PipelineState& pipeline)
 {
-    const bool readsPipe = std::exchange(pipeline.readsPipe, false);
-    if (depth >= maximumReviewDepth || words.size() > maximumWords)
-        return found(Risk::TooComplex);
-    if (words.empty() || (words.size() == 1 && words[0].quote == 0 && containsWord("fi done esac", words[0].text)))
-        return std::nullopt;
-
-    const Finding inWords = reviewWords(words, context);
-    std::array<ShellWord, maximumWords> buffer;
-    const Words plain = withoutRedirections(words, buffer);
-    const Unwrapped wrapping = unwrap(plain);
+    const Finding& inWords = plain.finding;
+    const Unwrapped wrapping = unwrap(plain.words);
     if (wrapping.tooComplex)
         return inWords ? inWords : found(Risk::TooComplex);
     if (wrapping.runsText)
         return found(Risk::CannotRead);
-    if (wrapping.command == plain.size()) {
+    if (wrapping.command == plain.words.size()) {
         pipeline.ordinaryCommand = true;
         return wrapping.indirect ? found(Risk::CannotRead) : inWords;
     }
 
-    const ShellWord& word = plain[wrapping.command];
+    const ShellWord& word = plain.words[wrapping.command];
     const SimpleCommand command{
         .word = word,
         .program = lastComponent(word.text.substr(word.text.starts_with('\\') ? 1 : 0)),
-        .arguments = plain.subspan(wrapping.command + 1),
-        .before = plain.first(wrapping.command),
+        .arguments = plain.words.subspan(wrapping.command + 1),
+        .before = plain.words.first(wrapping.command),
         .wrapping = wrapping,
         .depth = depth,
         .readsPipe = readsPipe,
-        .readsFile = std::ranges::any_of(words, redirectsInput),
-        .endsInSubstitution = marksSubstitution(words.back()),
+        .readsFile = plain.readsFile,
+        .endsInSubstitution = plain.endsInSubstitution,
     };
     ReviewContext elsewhere;
     if (wrapping.directory)
@@ -353,6 +352,26 @@ std::optional<CommandFinding> reviewSimpleCommand(std::span<const ShellWord> wor
     if (containsWord("cd pushd popd", command.program))
         changeDirectory(place, command);
     return finding;
+}
+
+} // namespace
+
+std::optional<CommandFinding> reviewSimpleCommand(std::span<const ShellWord> words, ReviewContext& context,
+                                                  unsigned depth, PipelineState& pipeline)
+{
+    const bool readsPipe = std::exchange(pipeline.readsPipe, false);
+    if (depth >= maximumReviewDepth || words.size() > maximumWords)
+        return found(Risk::TooComplex);
+    if (words.empty() || (words.size() == 1 && words[0].quote == 0 && containsWord("fi done esac", words[0].text)))
+        return std::nullopt;
+
+    PlainWords plain{words, reviewWords(words, context), false, marksSubstitution(words.back())};
+    if (std::ranges::none_of(words, isRedirection))
+        return reviewPlainCommand(plain, readsPipe, context, depth, pipeline);
+    std::array<ShellWord, maximumWords> buffer;
+    plain.words = withoutRedirections(words, buffer);
+    plain.readsFile = std::ranges::any_of(words, redirectsInput);
+    return reviewPlainCommand(plain, readsPipe, context, depth, pipeline);
 }
 
 } // namespace korvo::core

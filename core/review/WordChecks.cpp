@@ -3,7 +3,7 @@
 namespace korvo::core {
 namespace {
 
-constexpr std::string_view safeSubcommands =
+constexpr WordList safeSubcommands =
     "help --help -h ls whoami where read changes wait receipt answer send stop kill ask handoff reply progress cancel task "
     "tasks notify run";
 

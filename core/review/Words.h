@@ -39,8 +39,13 @@ inline bool hasShortOption(Words words, std::string_view letters)
     });
 }
 
+inline bool hasWord(Words words, std::string_view text)
+{
+    return std::ranges::find(words, text, &ShellWord::text) != words.end();
+}
+
 // Some word is one of the list's.
-inline bool hasAnyOf(Words words, std::string_view list)
+inline bool hasAnyOf(Words words, const WordList& list)
 {
     return std::ranges::any_of(words, [&](const ShellWord& word) { return containsWord(list, word.text); });
 }

@@ -9,9 +9,9 @@ namespace {
 // A program or keyword that runs the command behind it. Short options may stand together in one word.
 struct Wrapper {
     std::string_view name;
-    std::string_view valueOptions;
-    std::string_view flags;
-    std::string_view attachedOptions; // their value, if any, stands in the same word
+    WordList valueOptions;
+    WordList flags;
+    WordList attachedOptions; // their value, if any, stands in the same word
 };
 
 constexpr Wrapper wrappers[] = {
@@ -49,14 +49,14 @@ constexpr Wrapper wrappers[] = {
 static_assert(std::ranges::is_sorted(wrappers, {}, &Wrapper::name));
 
 // Words of the shell's grammar that a command may follow.
-constexpr std::string_view keywords = "then else elif do while until";
+constexpr WordList keywords = "then else elif do while until";
 
 enum class Meaning : std::uint8_t { Directory, CommandText, OtherName, Placeholder };
 
 // The options whose value says something about the command.
 struct MeaningfulOption {
     std::string_view wrapper;
-    std::string_view options;
+    WordList options;
     Meaning meaning;
 };
 

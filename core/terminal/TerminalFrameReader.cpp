@@ -24,37 +24,56 @@ bool isScreenColor(std::uint32_t color)
     return color >> 24 == colorKind::standard || color >> 24 == colorKind::direct;
 }
 
-Outcome readText(ByteReader& from, std::size_t length, Cell& cell)
+struct Style {
+    std::uint32_t foreground = 0;
+    std::uint32_t background = 0;
+    std::uint16_t attributes = 0;
+};
+constexpr std::size_t styleLength = 10;
+
+bool takeStyle(const Byte* from, Style& style)
 {
-    if (length > maximumCellText)
-        return Error::Malformed;
-    const std::string_view text = asText(TRY(from.bytes(length)));
-    if (!isUtf8(text))
-        return Error::Malformed;
+    style.foreground = loadBigEndian<std::uint32_t>(from);
+    style.background = loadBigEndian<std::uint32_t>(from + 4);
+    style.attributes = loadBigEndian<std::uint16_t>(from + 8);
+    return isColor(style.foreground) && isColor(style.background) && style.attributes < attributesEnd;
+}
+
+void makeCell(Cell& cell, std::uint8_t width, const Style& style)
+{
+    cell = {};
+    cell.width = width;
+    cell.attributes = style.attributes;
+    cell.foreground = style.foreground;
+    cell.background = style.background;
+}
+
+bool takeText(Bytes text, Cell& cell)
+{
+    cell.text_length = static_cast<std::uint8_t>(text.size());
+    if (text.size() == 1 && text[0] < 0x80) { // as in most cells
+        cell.text[0] = text[0];
+        return true;
+    }
+    if (text.size() > maximumCellText || !isUtf8(asText(text)))
+        return false;
     std::ranges::copy(text, cell.text);
-    cell.text_length = static_cast<std::uint8_t>(length);
-    return {};
+    return true;
 }
 
-Outcome readStyle(ByteReader& from, Cell& cell)
-{
-    const Bytes style = TRY(from.bytes(10));
-    cell.foreground = loadBigEndian<std::uint32_t>(style.data());
-    cell.background = loadBigEndian<std::uint32_t>(style.data() + 4);
-    cell.attributes = loadBigEndian<std::uint16_t>(style.data() + 8);
-    if (!isColor(cell.foreground) || !isColor(cell.background) || cell.attributes >= attributesEnd)
-        return Error::Malformed;
-    return {};
-}
-
+// Each cell is taken from the reader at once, which is several times as fast as piece by piece.
 Outcome readPlainCells(ByteReader& from, std::span<Cell> cells)
 {
     for (Cell& cell : cells) {
-        cell = {};
-        const Bytes start = TRY(from.bytes(2));
-        cell.width = start[0];
-        TRY(readText(from, start[1], cell));
-        TRY(readStyle(from, cell));
+        const Bytes rest = from.rest();
+        const std::size_t textLength = rest.size() < 2 ? 0 : rest[1];
+        const Byte* start = TRY(from.bytes(2 + textLength + styleLength)).data();
+        Style style;
+        if (!takeStyle(start + 2 + textLength, style))
+            return Error::Malformed;
+        makeCell(cell, start[0], style);
+        if (!takeText({start + 2, textLength}, cell))
+            return Error::Malformed;
     }
     return {};
 }
@@ -68,35 +87,38 @@ Result<std::span<Cell>> takeRun(ByteReader& from, std::span<Cell> free)
     return free.first(count);
 }
 
-Outcome readAsciiCells(ByteReader& from, std::span<Cell> cells, Cell style)
+Outcome readAsciiCells(ByteReader& from, std::span<Cell> cells, const Style& style)
 {
-    style.width = 1;
-    style.text_length = 1;
     const Bytes characters = TRY(from.bytes(cells.size()));
     for (std::size_t place = 0; place < cells.size(); ++place) {
         if (characters[place] < 0x20 || characters[place] > 0x7E)
             return Error::Malformed;
-        cells[place] = style;
-        cells[place].text[0] = characters[place];
+        makeCell(cells[place], 1, style);
+        takeText(characters.subspan(place, 1), cells[place]);
     }
     return {};
 }
 
 Outcome readCompactCells(ByteReader& from, std::span<Cell> cells)
 {
-    Cell style{}; // with neither text nor width
+    Style style;
     bool afterStyle = false;
     for (std::size_t place = 0; place < cells.size();) {
         const std::span<Cell> free = cells.subspan(place);
-        const Byte start = TRY(from.bigEndian<Byte>());
+        if (from.atEnd())
+            return Error::Malformed;
+        const Byte start = from.rest()[0];
+        const std::size_t textLength = start < item::style ? start & 0x3F : 0;
+        const Byte* text = TRY(from.bytes(1 + textLength)).data() + 1;
         const bool followsStyle = std::exchange(afterStyle, start == item::style);
         if (start < item::style) {
-            free[0] = style;
-            free[0].width = start >> 6;
-            TRY(readText(from, start & 0x3F, free[0]));
+            makeCell(free[0], start >> 6, style);
+            if (!takeText({text, textLength}, free[0]))
+                return Error::Malformed;
             ++place;
         } else if (start == item::style && !followsStyle) {
-            TRY(readStyle(from, style));
+            if (!takeStyle(TRY(from.bytes(styleLength)).data(), style))
+                return Error::Malformed;
         } else if (start == item::repeat && !followsStyle && place != 0) {
             const std::span<Cell> run = TRY(takeRun(from, free));
             std::ranges::fill(run, cells[place - 1]);
