@@ -6,7 +6,7 @@
 // guardian keeps its files, and the lock file "host.processes".
 namespace korvo::host {
 
-// What the daemon holds while it serves, once a process. The main thread opens it before serving and closes it after.
+// What the daemon holds while it serves, once in a process. The main thread opens it before serving and closes it after.
 struct ProcessRegistry {
     FileDescriptor lock;           // "host.processes", shared
     FileDescriptor stateDirectory;
