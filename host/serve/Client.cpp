@@ -1,0 +1,226 @@
+#include "host/serve/Client.h"
+
+#include "base/Secret.h"
+#include "host/request/HostRequest.h"
+#include "host/request/Reply.h"
+#include "host/request/RequestReader.h"
+#include "host/serve/Dispatcher.h"
+#include "host/store/Durability.h"
+
+#include <utility>
+
+namespace korvo::host {
+namespace {
+
+constexpr std::int64_t idleTime = seconds(300);
+constexpr std::int64_t replyTime = seconds(5);
+constexpr std::int64_t publicationTime = seconds(3);
+constexpr std::int64_t beyondCapacityTime = seconds(2);
+
+constexpr std::uint8_t replyKind = 2;
+
+ByteVector envelopeOf(std::uint8_t kind, const Correlation& correlation, std::string_view payload)
+{
+    ByteVector envelope(core::envelopeHeaderLength + payload.size());
+    const core::EnvelopeView view{asBytes(payload), kind, {correlation.value}};
+    [[maybe_unused]] const auto written = core::encodeEnvelope(view, envelope);
+    assert(written && "replies have a limit of their own, below that of an envelope");
+    return envelope;
+}
+
+} // namespace
+
+Result<std::unique_ptr<Client>> Client::open(const ClientServices& services, std::unique_ptr<Wire> wire,
+                                             const Requester& requester, Admission admission,
+                                             std::function<void()> ended)
+{
+    std::unique_ptr<Client> client(new Client(services, std::move(wire), requester, admission, std::move(ended)));
+    Client* self = client.get();
+    client->watch_ = TRY(services.loop.watch(client->wire_->descriptor(), Readiness::readable, [self](Readiness) { self->step(); }));
+    client->again_ = services.loop.timer([self] { self->step(); });
+    client->deadline_ = services.loop.timer([self] { self->deadlinePassed(); });
+    client->deadline_.at(services.loop.now() + (admission == Admission::full ? idleTime : beyondCapacityTime));
+    return client;
+}
+
+Client::Client(const ClientServices& services, std::unique_ptr<Wire> wire, const Requester& requester, Admission admission,
+               std::function<void()> ended)
+    : services_(services), wire_(std::move(wire)), requester_(requester), admission_(admission), ended_(std::move(ended))
+{
+}
+
+Client::~Client() = default;
+
+void Client::step()
+{
+    if (outgoing_)
+        send();
+    else if (!promised_)
+        receive();
+}
+
+void Client::receive()
+{
+    switch (wire_->receive()) {
+    case Wire::State::whole:
+        serve();
+        return;
+    case Wire::State::more:
+        again_.soon();
+        break;
+    case Wire::State::pending:
+        break;
+    case Wire::State::closed:
+        end();
+        return;
+    }
+    waitForMore();
+}
+
+void Client::serve()
+{
+    const core::EnvelopeView envelope = wire_->request();
+    const std::string_view payload = asText(envelope.payload);
+    const Correlation correlation{envelope.correlation.value};
+    std::array<Byte, 16'384> scratch;
+    Arena arena(scratch, std::pmr::new_delete_resource());
+
+    const auto request = parseHostRequest(payload, arena);
+    if (!request) {
+        if (const auto text = answerUnreadable(payload, request.error(), arena))
+            reply(correlation, {}, *text, false);
+        else
+            end();
+        return;
+    }
+    const auto now = services_.clock.unixMilliseconds();
+    Call call{.request = **request,
+              .requester = requester_,
+              .correlation = correlation,
+              .now = {services_.clock.monotonicNanoseconds(), now.value_or(0)},
+              .arena = arena};
+    if (admission_ == Admission::beyondCapacity) {
+        const auto refused = services_.dispatcher.check(call);
+        const auto text = writeErrorReply(arena, call.request.id, refused ? Error::HostCapacity : refused.error());
+        answered_ = true;
+        text ? reply(correlation, call.request.id, *text, false) : end();
+        return;
+    }
+
+    const auto answer = services_.dispatcher.dispatch(call);
+    if (!answer) {
+        end();
+        return;
+    }
+    if (!answer->answer.isLater()) {
+        reply(correlation, call.request.id, answer->answer.reply(), answer->tellsOfStore);
+        return;
+    }
+    promised_ = ReplyAddress{requester_.connection, correlation, std::string(call.request.id)};
+    wire_->finishRequest();
+    deadline_.cancel();
+    waitForMore();
+}
+
+void Client::answerLater(const Correlation& correlation, std::string_view text, bool tells)
+{
+    if (!promised_ || promised_->correlation != correlation)
+        return;
+    const ReplyAddress address = *std::exchange(promised_, std::nullopt);
+    reply(correlation, address.request, text, tells);
+}
+
+void Client::reply(const Correlation& correlation, std::string_view request, std::string_view text, bool tells)
+{
+    outgoing_ = Outgoing{envelopeOf(replyKind, correlation, text), correlation, std::string(request), std::nullopt};
+    if (wire_->request().payload.data())
+        wire_->finishRequest(); // the text may lie in it until here
+
+    const auto changes = services_.durability.current();
+    if (tells && !services_.durability.isDurableOrWake(changes)) {
+        outgoing_->awaitedChanges = changes;
+        deadline_.at(services_.loop.now() + publicationTime);
+        waitForMore();
+        return;
+    }
+    deadline_.at(services_.loop.now() + replyTime);
+    send();
+}
+
+void Client::storeMoved()
+{
+    if (!outgoing_ || !outgoing_->awaitedChanges || !services_.durability.isDurableOrWake(*outgoing_->awaitedChanges))
+        return;
+    outgoing_->awaitedChanges.reset();
+    deadline_.at(services_.loop.now() + replyTime);
+    again_.soon();
+}
+
+void Client::send()
+{
+    if (outgoing_->awaitedChanges) {
+        waitForMore();
+        return;
+    }
+    switch (wire_->send(outgoing_->envelope)) {
+    case Wire::State::closed:
+        end();
+        return;
+    case Wire::State::whole:
+        wipe(outgoing_->envelope);
+        outgoing_.reset();
+        if (answered_) {
+            end();
+            return;
+        }
+        deadline_.at(services_.loop.now() + idleTime);
+        if (wire_->holdsInput())
+            again_.soon();
+        break;
+    case Wire::State::more:
+        again_.soon();
+        break;
+    case Wire::State::pending:
+        break;
+    }
+    waitForMore();
+}
+
+void Client::deadlinePassed()
+{
+    if (!outgoing_ || !outgoing_->awaitedChanges) {
+        end();
+        return;
+    }
+    std::array<Byte, 1'024> scratch;
+    Arena arena(scratch);
+    const auto text = writeErrorReply(arena, outgoing_->request, Error::PublicationPending, false);
+    if (!text) {
+        end();
+        return;
+    }
+    wipe(outgoing_->envelope);
+    const Outgoing held = std::move(*outgoing_);
+    reply(held.correlation, held.request, *text, false);
+}
+
+void Client::waitForMore()
+{
+    if (outgoing_)
+        watch_.want(outgoing_->awaitedChanges ? Readiness::none : Readiness::writable);
+    else
+        watch_.want(promised_ ? Readiness::none : Readiness::readable);
+}
+
+void Client::end()
+{
+    watch_.end();
+    again_.cancel();
+    deadline_.cancel();
+    outgoing_.reset();
+    promised_.reset();
+    if (const auto ended = std::exchange(ended_, nullptr))
+        ended();
+}
+
+} // namespace korvo::host

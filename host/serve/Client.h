@@ -1,0 +1,88 @@
+#pragma once
+
+#include "host/platform/EventLoop.h"
+#include "host/request/Answers.h"
+#include "host/request/Requester.h"
+#include "host/serve/Wire.h"
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace korvo::host {
+
+class Dispatcher;
+class Durability;
+
+// What a client's requests need; all of it outlives the client.
+struct ClientServices {
+    EventLoop& loop;
+    Clock& clock;
+    const Dispatcher& dispatcher;
+    Durability& durability;
+};
+
+// One connection and the request that is under way on it. Requests are served one after the other, each whole.
+//
+// A reply can tell of changes that aren't on disk yet. It waits until they are, so that nothing that a client was told can
+// be undone by a power cut; after three seconds the client is told `PublicationPending` instead.
+class Client {
+public:
+    enum class Admission : std::uint8_t {
+        full,
+        beyondCapacity, // one small request, which is answered but not run
+    };
+
+    // `ended` is called once, when the connection is over; it must not destroy the client at once.
+    static Result<std::unique_ptr<Client>> open(const ClientServices& services, std::unique_ptr<Wire> wire,
+                                                const Requester& requester, Admission admission,
+                                                std::function<void()> ended);
+    ~Client();
+    Client(const Client&) = delete;
+    Client& operator=(const Client&) = delete;
+
+    // The answer to a request that a handler promised to answer later. Anything else is passed over.
+    void answerLater(const Correlation& correlation, std::string_view reply, bool tellsOfStore);
+
+    // More changes are on disk, or never will be.
+    void storeMoved();
+
+    Requester& requester() { return requester_; }
+
+private:
+    // What is on its way to the client.
+    struct Outgoing {
+        ByteVector envelope;
+        Correlation correlation;
+        std::string request;                         // the id that it answers
+        std::optional<std::uint64_t> awaitedChanges; // none: it may leave
+    };
+
+    Client(const ClientServices& services, std::unique_ptr<Wire> wire, const Requester& requester, Admission admission,
+           std::function<void()> ended);
+    void step();
+    void send();
+    void receive();
+    void serve();
+    void answerBeyondCapacity(std::string_view payload, Arena& arena);
+    void reply(const Correlation& correlation, std::string_view request, std::string_view text, bool tellsOfStore);
+    void deadlinePassed();
+    void waitForMore();
+    void end();
+
+    const ClientServices& services_;
+    std::unique_ptr<Wire> wire_;
+    Requester requester_;
+    const Admission admission_;
+    std::function<void()> ended_;
+
+    EventLoop::Watch watch_;
+    EventLoop::Timer again_;    // goes on with what is there already
+    EventLoop::Timer deadline_; // of the present state: idle, held or leaving
+    std::optional<Outgoing> outgoing_;
+    std::optional<ReplyAddress> promised_; // a handler answers this later; until then nothing is read
+    bool answered_ = false;                // for a client beyond capacity
+};
+
+} // namespace korvo::host

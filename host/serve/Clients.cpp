@@ -1,0 +1,85 @@
+#include "host/serve/Clients.h"
+
+#include "host/platform/Sockets.h"
+#include "host/request/Reply.h"
+#include "host/request/RequestReader.h"
+
+namespace korvo::host {
+namespace {
+
+constexpr std::size_t largestBeyondCapacity = 1'024;
+
+} // namespace
+
+Clients::Clients(const ClientServices& services, Identify identify) : services_(services), identify_(std::move(identify))
+{
+    bury_ = services_.loop.timer([this] { ended_.clear(); });
+}
+
+Clients::~Clients() = default;
+
+Outcome Clients::acceptFrom(int listener, Requester::Road road)
+{
+    listeners_.push_back(
+        TRY(services_.loop.watch(listener, Readiness::readable, [=, this](Readiness) { accept(listener, road); })));
+    return {};
+}
+
+void Clients::accept(int listener, Requester::Road road)
+{
+    FileDescriptor socket = korvo_host_accept(listener);
+    if (!socket)
+        return;
+    Requester requester{.road = road, .connection = ++lastConnection_};
+    if (identify_)
+        identify_(socket.get(), requester);
+    admit(std::move(socket), requester);
+}
+
+void Clients::admit(FileDescriptor socket, Requester requester)
+{
+    const bool isFull = count() >= most;
+    if (isFull && beyondCapacity_ >= mostBeyondCapacity)
+        return;
+    const std::uint64_t connection = requester.connection;
+    auto client = Client::open(services_, openClearWire(std::move(socket), isFull ? largestBeyondCapacity : largestRequest),
+                               requester, isFull ? Client::Admission::beyondCapacity : Client::Admission::full,
+                               [this, connection, isFull] {
+                                   beyondCapacity_ -= isFull;
+                                   forget(connection);
+                               });
+    if (!client)
+        return;
+    beyondCapacity_ += isFull;
+    clients_.emplace(connection, std::move(*client));
+}
+
+void Clients::forget(std::uint64_t connection)
+{
+    const auto place = clients_.find(connection);
+    ended_.push_back(std::move(place->second));
+    clients_.erase(place);
+    bury_.soon();
+}
+
+void Clients::answer(const ReplyAddress& address, std::string_view reply)
+{
+    if (const auto place = clients_.find(address.connection); place != clients_.end())
+        place->second->answerLater(address.correlation, reply, true);
+}
+
+void Clients::refuse(const ReplyAddress& address, Error error, bool notDispatched, const ErrorDetail& detail)
+{
+    std::array<Byte, 4'096> scratch;
+    Arena arena(scratch, std::pmr::new_delete_resource());
+    if (const auto text = writeErrorReply(arena, address.request, error, notDispatched, detail))
+        answer(address, *text);
+}
+
+void Clients::storeMoved()
+{
+    for (const auto& [connection, client] : clients_)
+        client->storeMoved();
+}
+
+} // namespace korvo::host

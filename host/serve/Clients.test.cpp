@@ -1,0 +1,120 @@
+#include "host/serve/Clients.h"
+
+#include "core/testing/LocalClient.h"
+#include "base/testing/SettableClock.h"
+#include "base/testing/TemporaryFolder.h"
+#include "host/platform/Sockets.h"
+#include "host/request/HostRequest.h"
+#include "host/request/Reply.h"
+#include "host/request/RequestReader.h"
+#include "host/serve/Dispatcher.h"
+#include "host/store/Durability.h"
+
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace korvo::host {
+namespace {
+
+using korvo::testing::LocalClient;
+
+// The serving half on a thread of its own, and clients that block as real ones do.
+class ClientsTest : public ::testing::Test {
+protected:
+    ClientsTest()
+    {
+        dispatcher.serve(Method::HostStatus, [](Call& call) { return Reply(call).member("name", "desk").finish(); });
+        dispatcher.serve(Method::HostSearch, [](Call& call) {
+            return Reply(call).member("data", *call.request.data).finish();
+        });
+        dispatcher.serve(Method::CommandReceipt, [this](Call& call) -> Result<Answer> {
+            promised = {call.requester.connection, call.correlation, std::string(call.request.id)};
+            loop->post([this] { clients->refuse(promised, Error::CommandConflict, true); });
+            return Answer::later();
+        });
+        clients.emplace(services, nullptr);
+        EXPECT_TRUE(clients->acceptFrom(listener.get(), Requester::Road::local));
+        thread = std::jthread([this] { EXPECT_TRUE(loop->run()); });
+    }
+
+    ~ClientsTest() override
+    {
+        loop->post([this] { loop->stop(); });
+        thread.join();
+        clients.reset();
+    }
+
+    korvo::testing::TemporaryFolder folder;
+    const std::string path = folder / "host.sock";
+    std::unique_ptr<EventLoop> loop = std::move(EventLoop::open(systemClock()).value());
+    FileDescriptor listener = std::move(korvo_host_listen(path).value());
+    Dispatcher dispatcher{systemClock()};
+    Durability durability{folder / "host.sqlite"};
+    ClientServices services{*loop, systemClock(), dispatcher, durability};
+    std::optional<Clients> clients;
+    ReplyAddress promised;
+    std::jthread thread;
+};
+
+TEST_F(ClientsTest, AnswersEachRequestUnderItsIdInOrder)
+{
+    LocalClient client(path);
+    client.send(R"({"id":"a","op":"host.status"})");
+    client.send(R"({"id":"b","op":"host.pause"})");
+    client.send(R"({"id":"c","op":"command.receipt"})");
+    client.send(R"(nonsense)");
+    client.send(R"({"id":"d","op":"host.status"})");
+    const std::array expected = {
+        R"({"id":"a","ok":true,"name":"desk"})",
+        R"({"id":"b","ok":false,"error":"UnknownOperation","not_dispatched":true,"detail":{"method":"host.pause"}})",
+        R"({"id":"c","ok":false,"error":"CommandConflict","not_dispatched":true})",
+        R"({"id":null,"ok":false,"error":"InvalidRequest"})",
+        R"({"id":"d","ok":true,"name":"desk"})",
+    };
+    for (const char* reply : expected)
+        EXPECT_EQ(client.receive()->payload, reply);
+}
+
+TEST_F(ClientsTest, CarriesTheLargestRequestAndTheNextOneBehindIt)
+{
+    LocalClient client(path);
+    const std::string begin = R"({"id":"a","op":"host.search","data":")";
+    const std::string data(largestRequest - begin.size() - 2, 'x');
+    const std::string request = begin + data + "\"}";
+    std::thread sender([&] {
+        client.send(request);
+        client.send(R"({"id":"b","op":"host.status"})");
+    });
+    EXPECT_TRUE(client.receive()->payload == R"({"id":"a","ok":true,"data":")" + data + "\"}");
+    EXPECT_EQ(client.receive()->payload, R"({"id":"b","ok":true,"name":"desk"})");
+    sender.join();
+
+    // A header that announces more is enough.
+    std::array<Byte, core::envelopeHeaderLength> header{};
+    ASSERT_TRUE(core::encodeEnvelope({.kind = 1}, header));
+    storeBigEndian(header.data() + 8, static_cast<std::uint32_t>(largestRequest + 1));
+    LocalClient tooLarge(path);
+    tooLarge.sendBytes(header);
+    EXPECT_FALSE(tooLarge.receive());
+}
+
+TEST_F(ClientsTest, TellsWhoComesTooLateThatThereIsNoRoom)
+{
+    std::vector<std::unique_ptr<LocalClient>> all;
+    for (std::size_t index = 0; index < Clients::most; ++index) {
+        all.push_back(std::make_unique<LocalClient>(path));
+        EXPECT_TRUE(all.back()->call(R"({"id":"a","op":"host.status"})").starts_with(R"({"id":"a","ok":true)"));
+    }
+    LocalClient late(path);
+    EXPECT_EQ(late.call(R"({"id":"a","op":"host.status"})"), R"({"id":"a","ok":false,"error":"HostCapacity"})");
+    EXPECT_FALSE(late.receive());
+
+    // A place that is left is taken by the next one.
+    all.front()->sendBytes(asBytes("no envelope at all, whatever it says"));
+    EXPECT_FALSE(all.front()->receive());
+    LocalClient next(path);
+    EXPECT_TRUE(next.call(R"({"id":"a","op":"host.status"})").starts_with(R"({"id":"a","ok":true)"));
+}
+
+} // namespace
+} // namespace korvo::host

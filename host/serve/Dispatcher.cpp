@@ -1,0 +1,59 @@
+#include "host/serve/Dispatcher.h"
+
+#include "host/request/HostRequest.h"
+#include "host/request/Reply.h"
+
+namespace korvo::host {
+namespace {
+
+bool saysNothingOfStore(Method method)
+{
+    return method == Method::Hello || method == Method::Stats || method == Method::ModelPlan;
+}
+
+} // namespace
+
+Outcome Dispatcher::check(Call& call) const
+{
+    for (const Gate& gate : gates_)
+        TRY(gate(call));
+    return {};
+}
+
+Result<Answer> Dispatcher::run(Call& call, bool& handled) const
+{
+    TRY(check(call));
+    const Handler& handler = handlers_[static_cast<std::size_t>(call.request.op)];
+    if (!handler) {
+        call.dispatched = false;
+        call.detail.method = methodName(call.request.op);
+        return Error::UnknownOperation;
+    }
+    handled = true;
+    return handler(call);
+}
+
+Result<Dispatched> Dispatcher::dispatch(Call& call) const
+{
+    const std::int64_t start = clock_.monotonicNanoseconds();
+    bool handled = false;
+    const Result<Answer> answer = run(call, handled);
+    ServedRequest served{call.request.op, call.correlation, clock_.monotonicNanoseconds() - start};
+    if (answer)
+        served.answersLater = answer->isLater();
+    else
+        served.error = answer.error();
+    for (const auto& observer : observers_)
+        observer(served);
+    if (answer)
+        return Dispatched{*answer, handled && !saysNothingOfStore(call.request.op)};
+
+    const auto command = call.request.commandId;
+    const bool mayHaveHappened = call.dispatched || (command && isInFlight && isInFlight(*command));
+    const Answer refusal(TRY(writeErrorReply(call.arena, call.request.id, answer.error(), !mayHaveHappened, call.detail)));
+    // A store in trouble is told at once: what would the client wait for?
+    const bool storeFailed = errorName(answer.error()).starts_with("Storage");
+    return Dispatched{refusal, handled && !storeFailed && !saysNothingOfStore(call.request.op)};
+}
+
+} // namespace korvo::host

@@ -1,0 +1,140 @@
+#include "host/serve/Hello.h"
+
+#include "host/platform/Release.h"
+#include "host/request/HostRequest.h"
+#include "host/request/Reply.h"
+
+#include <algorithm>
+#include <array>
+
+namespace korvo::host {
+namespace {
+
+constexpr std::uint16_t protocolVersion = 1;
+constexpr std::uint16_t oldestTerminalFrames = 4;
+constexpr std::uint16_t newestTerminalFrames = 6;
+constexpr std::size_t mostRequired = 32;
+constexpr std::size_t longestCapability = 64;
+
+// In the order of the protocol's whole list, of which a host offers what it can do from end to end.
+constexpr auto capabilities = std::to_array<std::string_view>({
+    "envelope_v1",
+    "compatibility_v1",
+    "api_discovery_v1",
+});
+
+// Services that need a relay.
+constexpr auto unavailable = std::to_array<std::string_view>({"relay", "push", "voice"});
+
+struct Negotiation {
+    std::uint16_t protocol = protocolVersion;
+    VersionRange supported{protocolVersion, protocolVersion};
+    std::uint8_t envelopeVersion = 1;
+    std::uint16_t terminalFrameVersion;
+    std::string_view encoding = "json_control_binary_terminal";
+    std::size_t largestRequest = 2'097'152;
+    std::size_t largestEnvelope = 2'101'248;
+    std::uint16_t terminalColumns = 500;
+    std::uint16_t terminalRows = 300;
+};
+
+constexpr auto members(Record<Negotiation>)
+{
+    return record(required("protocol", &Negotiation::protocol), required("supported", &Negotiation::supported),
+                  required("envelope_version", &Negotiation::envelopeVersion),
+                  required("terminal_frame_version", &Negotiation::terminalFrameVersion),
+                  required("encoding", &Negotiation::encoding), required("max_request_bytes", &Negotiation::largestRequest),
+                  required("max_envelope_bytes", &Negotiation::largestEnvelope),
+                  required("max_terminal_columns", &Negotiation::terminalColumns),
+                  required("max_terminal_rows", &Negotiation::terminalRows));
+}
+
+struct HelloReply {
+    std::uint16_t protocol = protocolVersion;
+    Negotiation negotiated;
+    std::int64_t now;
+    std::string_view host;
+    std::string_view name;
+    std::string_view version = hostVersion;
+    std::uint32_t build = hostBuild;
+    std::uint32_t release = releaseProtocol;
+    std::optional<std::int64_t> resetAt;
+    std::optional<std::string_view> replaces;
+    std::span<const std::string_view> capabilities;
+    std::span<const std::string_view> unavailable;
+};
+
+constexpr auto members(Record<HelloReply>)
+{
+    return record(required("protocol", &HelloReply::protocol), required("negotiated", &HelloReply::negotiated),
+                  required("now", &HelloReply::now), required("host", &HelloReply::host),
+                  required("host_name", &HelloReply::name), required("version", &HelloReply::version),
+                  required("host_build", &HelloReply::build), required("release_protocol", &HelloReply::release),
+                  optional("reset_at", &HelloReply::resetAt), optional("replaces", &HelloReply::replaces),
+                  required("capabilities", &HelloReply::capabilities), required("unavailable", &HelloReply::unavailable));
+}
+
+bool contains(std::span<const std::string_view> names, std::string_view name)
+{
+    return std::ranges::find(names, name) != names.end();
+}
+
+bool isRange(const VersionRange& range)
+{
+    return range.minimum >= 1 && range.minimum <= range.maximum;
+}
+
+Outcome checkRequired(std::span<const std::string_view> required, std::span<const std::string_view> offered)
+{
+    for (std::size_t index = 0; index < required.size(); ++index) {
+        const std::string_view name = required[index];
+        if (name.empty() || name.size() > longestCapability || contains(required.first(index), name))
+            return Error::InvalidNegotiation;
+        if (!contains(offered, name))
+            return Error::RequiredCapabilityUnavailable;
+    }
+    return {};
+}
+
+} // namespace
+
+std::span<const std::string_view> hostCapabilities()
+{
+    return capabilities;
+}
+
+Result<Negotiated> negotiateHello(const Compatibility* offer, std::span<const std::string_view> offered)
+{
+    const Compatibility old{.protocol = {1, 1}, .terminalFrames = {4, 4}, .capabilities = {}};
+    const Compatibility& wanted = offer ? *offer : old;
+    if (!isRange(wanted.protocol) || wanted.capabilities.size() > mostRequired)
+        return Error::InvalidNegotiation;
+    if (wanted.protocol.minimum > protocolVersion)
+        return Error::HostUpgradeRequired;
+    if (!isRange(wanted.terminalFrames))
+        return Error::InvalidNegotiation;
+    if (wanted.terminalFrames.minimum > newestTerminalFrames)
+        return Error::TerminalHostUpgradeRequired;
+    if (wanted.terminalFrames.maximum < oldestTerminalFrames)
+        return Error::TerminalClientUpgradeRequired;
+    TRY(checkRequired(wanted.capabilities, offered));
+    return Negotiated{.terminalFrameVersion = std::min(wanted.terminalFrames.maximum, newestTerminalFrames)};
+}
+
+Result<Answer> replyHello(Call& call, const HostGreeting& greeting)
+{
+    const auto& offer = call.request.compatibility;
+    const Negotiated agreed = TRY(negotiateHello(offer ? &*offer : nullptr, capabilities));
+    return Reply(call)
+        .members(HelloReply{.negotiated = {.terminalFrameVersion = agreed.terminalFrameVersion},
+                            .now = call.now.seconds(),
+                            .host = greeting.host,
+                            .name = greeting.name,
+                            .resetAt = greeting.resetAt,
+                            .replaces = greeting.replaces,
+                            .capabilities = capabilities,
+                            .unavailable = unavailable})
+        .finish();
+}
+
+} // namespace korvo::host
