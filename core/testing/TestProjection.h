@@ -24,6 +24,13 @@ struct SeenItem {
     }
 
     friend bool operator==(const SeenItem&, const SeenItem&) = default;
+    friend void PrintTo(const SeenItem& item, std::ostream* to)
+    {
+        *to << item.id.substr(0, 8) << " @" << item.sequence << (item.pending ? " pending" : "") << (item.incomplete ? " incomplete" : "");
+        for (const auto& [name, value] : item.fields)
+            *to << ' ' << name << '=' << value.substr(0, 60);
+        *to << " \"" << item.text.substr(0, 100) << '"';
+    }
 };
 
 inline SeenItem seeItem(const korvo_projection_item& item)

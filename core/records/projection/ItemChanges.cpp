@@ -22,9 +22,10 @@ Result<RecordDetail> readDetail(const ProviderRecord& record, Arena& arena)
     return detail;
 }
 
-bool isOpen(const Item& item)
+// Requests have a tool status too, but end with their answer.
+bool isOpenTool(const Item& item)
 {
-    return item.value.toolStatus && !isFinal(*item.value.toolStatus);
+    return item.value.toolStatus && !isFinal(*item.value.toolStatus) && !item.value.isRequest();
 }
 
 } // namespace
@@ -143,7 +144,7 @@ Outcome ItemChanges::endOpenTools(const ProviderRecord& record)
     if (!isEnd || !record.phase || (!record.exitStatus && !hasEnded(*record.phase)))
         return {};
     const auto ends = [&](const Item& item) {
-        return isOpen(item) && (record.exitStatus || (item.value.origin != RecordOrigin::Background &&
+        return isOpenTool(item) && (record.exitStatus || (item.value.origin != RecordOrigin::Background &&
                                                       item.value.turnId.view() == record.turnId.value_or("")));
     };
     for (std::size_t place = 0; place < items_.size(); ++place)

@@ -4,7 +4,6 @@ namespace korvo::core {
 namespace {
 
 constexpr std::string_view label = "korvo.conversation.item.v1";
-constexpr std::string_view turnState = "korvo-turn-state";
 
 using Parts = std::initializer_list<std::string_view>;
 
@@ -90,8 +89,8 @@ ItemId conversationItemId(const SessionTarget& target, const ProviderRecord& rec
         return requestItemId(target, record);
     if (record.toolId)
         return toolItemId(target, record, record.kind == ToolResult ? "result" : "tool");
-    if (record.kind == Turn && record.name == turnState)
-        return itemId({session, turn, turnState});
+    if (record.kind == Turn && record.name == turnStateName)
+        return itemId({session, turn, turnStateName});
     if (record.kind == Session || record.kind == Turn)
         return itemId({session, turn, nameOf(record.kind)});
     const std::string_view source = record.eventId ? *record.eventId : record.messageId.value_or(asText(message.bytes()));

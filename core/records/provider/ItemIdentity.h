@@ -23,6 +23,9 @@ struct StreamMemo {
     friend bool operator==(const StreamMemo&, const StreamMemo&) = default;
 };
 
+// The name of the records that tell a turn's phase. Those of one turn make one item.
+inline constexpr std::string_view turnStateName = "korvo-turn-state";
+
 // `message` is the id of the event that brought the record, `position` counts the records that came under it. Every
 // record of a session has to go through here once and in order, also those whose id nobody needs.
 ItemId conversationItemId(const SessionTarget& target, const ProviderRecord& record, const MessageId& message,

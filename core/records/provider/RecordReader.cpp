@@ -263,6 +263,18 @@ try {
     return Error::OutOfMemory;
 }
 
+Outcome checkRecordData(std::string_view json, Arena& arena)
+try {
+    if (json.empty() || json.size() > maximumRecordLine)
+        return Error::RecordLimit;
+    json::Reader reader(json, arena, {.nesting = maximumRecordNesting});
+    if (const auto value = CheckedJson(arena).value(reader, json); !value)
+        return explain(json, value.error());
+    return reader.finish(Error::InvalidRecord);
+} catch (const std::bad_alloc&) {
+    return Error::OutOfMemory;
+}
+
 bool isWholeObject(std::string_view line, Arena& arena)
 {
     json::Reader reader(line, arena);

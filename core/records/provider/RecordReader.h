@@ -16,6 +16,9 @@ constexpr std::size_t maximumRecordNesting = 32;
 // `InvalidProviderField`, `MissingProviderField` and `UnsupportedProviderVariant`, and `OutOfMemory`.
 Result<ProviderRecord> readProviderRecord(std::string_view line, Arena& arena);
 
+// One JSON value as a record's `data` may have it, and nothing else: the same limits and errors.
+Outcome checkRecordData(std::string_view json, Arena& arena);
+
 // Whether a line that was refused is at least one JSON object from end to end, and not a piece cut out of one.
 bool isWholeObject(std::string_view line, Arena& arena);
 
