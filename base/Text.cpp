@@ -244,6 +244,11 @@ std::string_view utf8Prefix(std::string_view text, std::size_t limit)
     return text.substr(0, continues(end) ? limit : end);
 }
 
+bool equalsIgnoringCase(std::string_view one, std::string_view other)
+{
+    return std::ranges::equal(one, other, {}, lowered, lowered);
+}
+
 bool isSafeName(std::string_view text)
 {
     // "-" and "_" are the last two digits of the alphabet; the rest are the letters and digits.

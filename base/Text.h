@@ -33,6 +33,13 @@ std::size_t writeUtf8(char32_t value, char* to); // at most 4 bytes
 // The longest beginning of `text` that has at most `limit` bytes and cuts no character.
 std::string_view utf8Prefix(std::string_view text, std::size_t limit);
 
+// Case as in names of protocols, files and commands: only that of ASCII letters counts.
+constexpr char lowered(char character)
+{
+    return character >= 'A' && character <= 'Z' ? static_cast<char>(character + ('a' - 'A')) : character;
+}
+bool equalsIgnoringCase(std::string_view one, std::string_view other);
+
 // 1 to 64 letters, digits, "_" or "-": safe as a file or key name.
 bool isSafeName(std::string_view text);
 

@@ -1,5 +1,7 @@
 #include "core/redaction/SecretRules.h"
 
+#include "base/Text.h"
+
 #include <algorithm>
 
 namespace korvo::core {
@@ -30,14 +32,9 @@ constexpr auto beginsToken = [] {
     return letters;
 }();
 
-char lower(char character)
+bool beginsWithWord(std::string_view text, std::string_view word)
 {
-    return is(upperCase, character) ? static_cast<char>(character + ('a' - 'A')) : character;
-}
-
-bool beginsWithWord(std::string_view text, std::string_view lowerCase)
-{
-    return text.size() >= lowerCase.size() && std::ranges::equal(text.substr(0, lowerCase.size()), lowerCase, {}, lower);
+    return equalsIgnoringCase(text.substr(0, word.size()), word);
 }
 
 std::size_t skip(std::string_view text, std::size_t place, std::string_view characters)
@@ -77,7 +74,7 @@ std::size_t findEnding(std::string_view name, std::string_view ending)
     for (std::size_t left = ending.size(); left != 0;) {
         if (place == 0)
             return name.npos;
-        const char character = lower(name[--place]);
+        const char character = lowered(name[--place]);
         if (character == ending[left - 1])
             --left;
         else if (!is(wordMark, character) || left == ending.size())
@@ -233,7 +230,7 @@ std::optional<Secret> findLinkCredentials(std::string_view text, std::size_t pla
 
 std::optional<Secret> findAuthorization(std::string_view text, std::size_t place)
 {
-    if (lower(text[place]) != 'b')
+    if (lowered(text[place]) != 'b')
         return std::nullopt;
     const std::string_view rest = text.substr(place);
     const std::size_t scheme = beginsWithWord(rest, "bearer ") ? 7 : beginsWithWord(rest, "basic ") ? 6 : 0;

@@ -47,16 +47,6 @@ private:
 
 // ---- Links ----------------------------------------------------------------------------------------------------------
 
-char lower(char character)
-{
-    return is(upperCase, character) ? static_cast<char>(character + ('a' - 'A')) : character;
-}
-
-bool equalsIgnoringCase(std::string_view text, std::string_view lowerCase)
-{
-    return std::ranges::equal(text, lowerCase, {}, lower);
-}
-
 // Of the link that begins here, without the punctuation of the sentence around it; 0 for none.
 std::size_t linkLength(std::string_view text)
 {
@@ -176,7 +166,8 @@ bool fit(std::string_view text, WordWriter& into, std::size_t reserve)
             length = secret->end - place;
         } else if (const std::size_t link = linkLength(rest); link != 0) {
             length = link;
-            if (!isPrivateLink(rest.substr(0, link)))
+            const bool holdsSecret = secret && secret->begin < place + link;
+            if (!holdsSecret && !isPrivateLink(rest.substr(0, link)))
                 shown = rest.substr(0, link);
         } else if (!rest.starts_with(redactedMark)) {
             length = firstCodePoint(rest).length;

@@ -77,6 +77,8 @@ TEST(Summary, HoldsNoSecrets)
         EXPECT_EQ(summary(line), text) << line;
         EXPECT_EQ(summary(line, withLinks), text) << line;
     }
+    // One that begins in a link and goes on behind it.
+    EXPECT_EQ(summary("see https://a.b/c?page=2 9Q 2X 4M B8 1Z 3K", withLinks), "see [redacted]");
 }
 
 TEST(Summary, FitsOrEndsInAnEllipsis)

@@ -1,3 +1,4 @@
+#include "base/Text.h"
 #include "core/review/CommandRules.h"
 
 #include <array>
@@ -102,13 +103,6 @@ bool applies(const ProgramRule& rule, Words arguments)
            (rule.any.empty() || hasAnyOf(arguments, rule.any)) && hasAllOf(arguments, rule.all.text());
 }
 
-bool equalsIgnoringCase(std::string_view text, std::string_view lowerCase)
-{
-    return std::ranges::equal(text, lowerCase, {}, [](char letter) {
-        return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter + ('a' - 'A')) : letter;
-    });
-}
-
 // The value of an HTTP client's option for the request's method, given in the same word or the next one.
 std::optional<std::string_view> requestMethod(Words arguments, std::size_t place, std::string_view longOption)
 {
@@ -195,10 +189,7 @@ bool isDestructiveSql(std::string_view text)
     std::array<char, 256> buffer;
     if (text.size() > buffer.size())
         return true;
-    const auto end = std::ranges::transform(text, buffer.begin(), [](char letter) {
-                         return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter + ('a' - 'A')) : letter;
-                     }).out;
-    const std::string_view lower(buffer.begin(), end);
+    const std::string_view lower(buffer.begin(), std::ranges::transform(text, buffer.begin(), lowered).out);
     for (const std::string_view word : {"drop ", "truncate ", "flushall", "flushdb", "dropdatabase"})
         if (lower.contains(word))
             return true;

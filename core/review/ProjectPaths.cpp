@@ -1,5 +1,7 @@
 #include "core/review/ProjectPaths.h"
 
+#include "base/Text.h"
+
 #include <algorithm>
 #include <array>
 
@@ -10,11 +12,6 @@ constexpr std::string_view scratchPlaces[] = {
     "/tmp",      "/private/tmp", "/var/folders", "/private/var/folders", "/dev/null", "/dev/stdout", "/dev/stderr",
     "/dev/tty", "/dev/fd",
 };
-
-char lower(char character)
-{
-    return character >= 'A' && character <= 'Z' ? static_cast<char>(character + ('a' - 'A')) : character;
-}
 
 // A path as the names that lead to it from the root, without "." and "..".
 class Components {
@@ -34,7 +31,7 @@ public:
     bool beginWith(const Components& others, bool ignoreCase) const
     {
         const auto same = [=](std::string_view one, std::string_view other) {
-            return ignoreCase ? std::ranges::equal(one, other, {}, lower, lower) : one == other;
+            return ignoreCase ? equalsIgnoringCase(one, other) : one == other;
         };
         return others.count_ <= count_ && std::equal(others.names_.begin(), others.names_.begin() + others.count_,
                                                      names_.begin(), same);

@@ -1,3 +1,4 @@
+#include "base/Text.h"
 #include "core/review/CommandRules.h"
 #include "core/review/Interpreters.h"
 #include "core/review/NestedReview.h"
@@ -243,14 +244,10 @@ Finding reviewNestedCommands(const SimpleCommand& command, const ReviewContext& 
 
 void showToHook(const SimpleCommand& command, const ReviewContext& context)
 {
-    std::array<char, 128> lowered;
+    std::array<char, 128> buffer;
     std::string_view name = command.program;
-    if (context.ignoreCase && name.size() <= lowered.size()) {
-        const auto lower = [](char letter) {
-            return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter + ('a' - 'A')) : letter;
-        };
-        name = {lowered.begin(), std::ranges::transform(name, lowered.begin(), lower).out};
-    }
+    if (context.ignoreCase && name.size() <= buffer.size())
+        name = {buffer.begin(), std::ranges::transform(name, buffer.begin(), lowered).out};
     std::array<ShellWord, maximumWords> assignments;
     const auto end = std::ranges::copy_if(command.before, assignments.begin(), isAssignment, &ShellWord::text).out;
     const bool isComputed =
