@@ -1,0 +1,70 @@
+#pragma once
+
+#include "host/request/Command.h"
+#include "host/session/RecordIds.h"
+
+#include "core/SessionTarget.h"
+
+#include <string>
+#include <vector>
+
+// Input that waits until the agent can take it. Each task stands for a command of its own, which stays pending as long as
+// the task exists: settling the command deletes the task.
+namespace korvo::host {
+
+class Store;
+struct SessionSlot;
+
+struct QueuedTask {
+    std::string command; // the task's own
+    std::string request; // the command that asked for it
+    std::string text;
+    std::string sender;  // the session that was allowed to send it; empty for a person's and the host's own
+    bool held = false;   // not to be sent before it is released
+};
+
+// The task's own command, made from the request's id.
+std::string queuedTaskId(std::string_view request);
+
+// What waits for this run of the session, oldest first; never more than 16.
+Result<std::vector<QueuedTask>> readQueuedTasks(Store& store, const core::SessionTarget& target);
+
+// Takes a message into the queue of `request.session`: the request's command is done with that, the task's own is pending.
+// `QueueFull` when four of its kind wait, `QueuedTaskDuplicate` when one of them has the same text (but agents may repeat
+// themselves). Only within a write transaction, and so is withdrawing.
+Outcome enqueueTask(Store& store, const NewCommand& request, std::string_view text, bool hold);
+
+// Takes back what waits and whose request begins with `prefix`; what is being sent stays. The number taken back.
+Result<std::size_t> withdrawQueuedTasks(Store& store, const core::SessionTarget& target, std::string_view prefix = {});
+
+// The same for one task, by its own command, or for all of a run when that is empty; in a transaction of its own where
+// none is open. For tasks that must not be sent.
+Result<std::size_t> settleQueuedTask(Store& store, const core::SessionTarget& target, std::string_view command);
+
+// Puts what is queued on hold, as after a turn that failed. Messages of contacts are never held.
+Outcome holdQueuedTasks(Store& store, const core::SessionTarget& target);
+
+// A resumed session takes over what waited for the run before: held, except messages between agents.
+Outcome moveQueuedTasks(Store& store, const core::SessionTarget& from, const core::IncarnationId& to);
+
+// Messages between agents
+
+struct AgentMessage {
+    std::string_view task;
+    std::string_view message;
+    std::string_view text; // 1 to 16,384 bytes
+};
+
+// The id under which the message is delivered, always the same for the same receiver and text.
+std::string agentDeliveryId(const SessionId& receiver, const AgentMessage& message);
+
+// `running` is the receiver's slot, or none while it doesn't run; `QueuedDeliveryUnsupported` for an agent that takes no
+// queued input. Later messages wait behind held ones.
+Result<bool> shouldHoldAgentDelivery(Store& store, const core::SessionTarget& receiver, const SessionSlot* running);
+Outcome enqueueAgentDelivery(Store& store, const core::SessionTarget& receiver, SessionSlot* running,
+                             const AgentMessage& message, bool hold, const Correlation& correlation);
+
+// Whether any message of this task still waited and was taken back.
+Result<bool> withdrawTaskDeliveries(Store& store, const core::SessionTarget& receiver, std::string_view task);
+
+} // namespace korvo::host
