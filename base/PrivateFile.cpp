@@ -89,9 +89,10 @@ Result<std::optional<SecretBytes>> readPrivateStateFile(int folder, const std::s
     return content;
 }
 
-Outcome writeRecordFile(int folder, const std::string& name, Bytes content, RandomSource& random, Durable durable)
+Outcome writeRecordFile(int folder, const std::string& name, Bytes content, RandomSource& random, Durable durable,
+                        std::string_view unfinished)
 {
-    const std::string unfinishedName = std::string(unfinishedRecordPrefix) + hexText(TRY(random.draw<16>()));
+    const std::string unfinishedName = std::string(unfinished) + hexText(TRY(random.draw<16>()));
     TRY(requirePrivateOrAbsent(folder, name));
 
     const FileDescriptor file = openEntry(folder, unfinishedName, O_WRONLY | O_CREAT | O_EXCL);

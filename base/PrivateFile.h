@@ -32,11 +32,10 @@ enum class Durable : bool { no, yes };
 // Puts a private file in the place of `name`. After a crash at any moment that name has the old content or the new one,
 // whole. `UnsafeStateFile` when something that isn't a private file has that name; `StorageFull`, `AssetFlushFailed` or
 // `StateRecordWriteFailed` when it can't be written.
-Outcome writeRecordFile(int folder, const std::string& name, Bytes content, RandomSource& random,
-                        Durable durable = Durable::yes);
-
-// So begins the name of a record that is being written. After a crash one may be left, and can be removed.
+// Until then its name is `unfinished` and 32 hexadecimal digits; after a crash one may be left, and can be removed.
 inline constexpr std::string_view unfinishedRecordPrefix = ".korvo-record-";
+Outcome writeRecordFile(int folder, const std::string& name, Bytes content, RandomSource& random,
+                        Durable durable = Durable::yes, std::string_view unfinished = unfinishedRecordPrefix);
 
 enum class Lock : bool { shared, exclusive };
 

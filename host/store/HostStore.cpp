@@ -63,14 +63,13 @@ Result<HostStore> openHostStore(const StateFolder& state, const HostStoreSetting
 {
     TRY(checkHeaderFits(state));
     const bool journal = TRY(findJournal(state.folder()));
-    TRY(sweepStaleTemporaryFiles(state.folder(), unfinishedRecordPrefix));
     const StoreKeyContext context{state, settings.runHelper, random};
     OpenedStoreKey key = TRY(ensureStoreKey(context, settings.storeKey, settings.announce));
 
     auto database = std::make_unique<Database>(state.path() + '/' + databaseFile, key.keys.pageKey.copy());
     if (journal)
         TRY(Store::settleJournal(*database));
-    auto connection = TRY(migrateSchema(*database, settings.check));
+    auto connection = TRY(migrateSchema(*database, TRY(settings.inspect(*database, key.keys))));
     TRY(createTrustDeviceTables(*connection));
     const bool searchable = createSearchTable(*connection);
     TRY(sealOldSecrets(*connection, key.keys, random));

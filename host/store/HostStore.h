@@ -17,9 +17,13 @@ struct HostStore {
     bool searchable; // whether messages can be searched
 };
 
+// Looks at the database when its keys are there and before anything is changed: how thoroughly it has to be checked, or
+// why it must not be used. No connection to it is open then.
+using InspectStore = std::function<Result<SchemaCheck>(Database& database, const StoreKeyMaterial& keys)>;
+
 struct HostStoreSettings {
     StoreKeyRequest storeKey = StoreKeyRequest::File;
-    SchemaCheck check = SchemaCheck::full;
+    InspectStore inspect = [](Database&, const StoreKeyMaterial&) { return SchemaCheck::full; };
     RunStoreKeyHelper runHelper;
     std::function<void(std::string_view)> announce = [](std::string_view) {}; // tells a person about a new key
     std::function<void()> wake;                     // see Durability::start

@@ -48,6 +48,7 @@ protected:
     Result<HostStore> start(const std::string& name = "state")
     {
         const StateFolder state = StateFolder::open(folder / name.c_str()).value();
+        sweepStaleTemporaryFiles(state.folder(), unfinishedRecordPrefix).value(); // as who opens the directory does
         return openHostStore(state, {.announce = [this](std::string_view text) { announced += text; }});
     }
 
