@@ -29,9 +29,9 @@ constexpr auto members(Record<MethodDescription>)
 MethodDescription describe(Method method)
 {
     return {method, methodClass(method), isCommand(method), isRecoverableRead(method),
-            isCommand(method)
-                ? "Query command.receipt with the original command_id; never replay automatically."
-                : "Follow the operation's connection lifecycle; recoverable_read permits reacquiring the same host only."};
+            isCommand(method) ? "Query command.receipt with the original command_id; never replay automatically."
+                              : "Follow the operation's connection lifecycle; recoverable_read permits reacquiring "
+                                "the same host only."};
 }
 
 std::string_view schemaNote(SchemaKind kind)

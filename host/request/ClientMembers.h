@@ -57,7 +57,8 @@ enum class FocusState : std::uint8_t { Unknown, Off, On };
 
 constexpr auto names(Enumeration<FocusState>)
 {
-    return enumeration<FocusState>({{"unknown", FocusState::Unknown}, {"off", FocusState::Off}, {"on", FocusState::On}});
+    return enumeration<FocusState>(
+        {{"unknown", FocusState::Unknown}, {"off", FocusState::Off}, {"on", FocusState::On}});
 }
 
 struct PresenceReport {

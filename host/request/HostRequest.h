@@ -193,8 +193,8 @@ struct HostRequest {
 };
 static_assert(std::is_trivially_destructible_v<HostRequest>, "it lies in an arena, which destroys nothing");
 
-// The request as JSON. The writer's options decide whether absent members are left out, as in the text that stands for a
-// command, or written as null.
+// The request as JSON. The writer's options decide whether absent members are left out, as in the text that stands for
+// a command, or written as null.
 void writeJson(json::Writer& writer, const HostRequest& request);
 
 // The text that stands for what was asked, however it was spelled: every member in its place, the request's own `id`

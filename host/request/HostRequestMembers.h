@@ -3,7 +3,8 @@
 #include "host/request/HostRequest.h"
 #include "host/request/MethodNames.h"
 
-// The wire names of a request's members. Reading, writing and describing requests come from this one table, in its order.
+// The wire names of a request's members. Reading, writing and describing requests come from this one table, in its
+// order.
 namespace korvo::host {
 
 // Lists of texts hold strings only, and web requests have no second way to spell anything.

@@ -54,15 +54,14 @@ constexpr auto listRequest = std::to_array({takes("after"), takes("name"), takes
                                             takes("include_usage"), takes("include_standing"), takes("include_where")});
 constexpr auto statusRequest = std::to_array({needs("target"), takes("state_log"), takes("configuration_command"),
                                               takes("fleet_origin"), takes("session")});
-constexpr auto startRequest = std::to_array({
-    needs("command_id"),   takes("provider"),        takes("project"),         takes("executable"),
-    takes("arguments"),    takes("data"),            takes("target"),          takes("name"),
-    takes("settings"),     takes("account_id"),      takes("account_pool"),    takes("account_revision"),
-    takes("account_ambient"), takes("workspace"),    takes("base"),            takes("worktree"),
-    takes("practice"),     takes("columns"),         takes("rows"),            takes("outlive"),
-    takes("challenge"),    takes("confirm"),         takes("start_defaults"),  takes("fleet_origin"),
-    takes("session"),      takes("owner_confirmation"),
-});
+constexpr auto startRequest = std::to_array(
+    {needs("command_id"),      takes("provider"),     takes("project"),        takes("executable"),
+     takes("arguments"),       takes("data"),         takes("target"),         takes("name"),
+     takes("settings"),        takes("account_id"),   takes("account_pool"),   takes("account_revision"),
+     takes("account_ambient"), takes("workspace"),    takes("base"),           takes("worktree"),
+     takes("practice"),        takes("columns"),      takes("rows"),           takes("outlive"),
+     takes("challenge"),       takes("confirm"),      takes("start_defaults"), takes("fleet_origin"),
+     takes("session"),         takes("owner_confirmation")});
 constexpr auto messageRequest = std::to_array({needs("command_id"), needs("target"), takes("data"), takes("assets"),
                                                takes("deliver"), takes("owner_confirmation")});
 constexpr auto approveRequest =

@@ -40,12 +40,13 @@ private:
     json::Writer writer_;
 };
 
-// The answer to a request that was refused or failed. `notDispatched` tells the client that nothing was done, so that it
-// may send the same command again.
+// The answer to a request that was refused or failed. `notDispatched` tells the client that nothing was done, so that
+// it may send the same command again.
 Result<std::string_view> writeErrorReply(Arena& arena, std::string_view id, Error error, bool notDispatched,
                                          const ErrorDetail& detail = {});
 
-// The answer to what never became a request of the host's: it couldn't be read (then it has no id), or there was no room.
+// The answer to what never became a request of the host's: it couldn't be read (then it has no id), or there was no
+// room.
 Result<std::string_view> writeErrorReply(Arena& arena, std::optional<std::string_view> id, Error error);
 
 } // namespace korvo::host

@@ -11,16 +11,17 @@ struct Fault;
 }
 } // namespace korvo
 
-// From the bytes of a request to its record, in one pass. Numbers, enumerations and texts have several spellings; beyond
-// that nothing is let through: no unknown or repeated member, no value out of its range, nothing behind the request.
+// From the bytes of a request to its record, in one pass. Numbers, enumerations and texts have several spellings;
+// beyond that nothing is let through: no unknown or repeated member, no value out of its range, nothing behind the
+// request.
 namespace korvo::host {
 
 struct HostRequest;
 
 inline constexpr std::size_t largestRequest = 2'097'152;
 
-// The request, checked for all that can be told without knowing the host: its id, and the members that only some methods
-// take. It lies in the arena, its texts in the payload or the arena. The error is for logs; clients get what
+// The request, checked for all that can be told without knowing the host: its id, and the members that only some
+// methods take. It lies in the arena, its texts in the payload or the arena. The error is for logs; clients get what
 // `answerUnreadable` writes.
 Result<const HostRequest*> parseHostRequest(std::string_view payload, Arena& arena);
 

@@ -25,8 +25,8 @@ constexpr auto names(Enumeration<ProviderKind>)
                                       {"grok", ProviderKind::Grok}});
 }
 
-// The agent program that a request means: one of the kinds, as which it can be used everywhere. Only `host.provider` may
-// ask for any installation by its id, which need not be a kind.
+// The agent program that a request means: one of the kinds, as which it can be used everywhere. Only `host.provider`
+// may ask for any installation by its id, which need not be a kind.
 struct RequestedProvider {
     ProviderKind kind = ProviderKind::Terminal;
     std::string_view id = "terminal";
@@ -173,7 +173,7 @@ struct AgentParentLink {
     std::uint8_t nameLength = 0;
     bool outlive = false;
 
-    std::string_view name() const { return std::string_view(paddedName.data(), paddedName.size()).substr(0, nameLength); }
+    std::string_view name() const { return {paddedName.data(), std::min<std::size_t>(nameLength, paddedName.size())}; }
 };
 
 constexpr auto members(Record<AgentParentLink>)

@@ -11,7 +11,8 @@ struct SessionReference {
     std::string_view session;
     std::string_view incarnation;
 
-    // The identifiers that they spell, or `InvalidIdentifier`. Which error a client gets for it is the handler's choice.
+    // The identifiers that they spell, or `InvalidIdentifier`. Which error a client gets for it is the handler's
+    // choice.
     Result<core::SessionTarget> target() const;
 
     friend bool operator==(const SessionReference&, const SessionReference&) = default;
