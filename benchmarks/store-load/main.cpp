@@ -8,7 +8,7 @@
 #include "base/Clock.h"
 #include "base/JsonWriter.h"
 #include "host/platform/StateEntries.h"
-#include "host/process/Capture.h"
+#include "host/process/StoreKeyRun.h"
 #include "host/store/HostStore.h"
 #include "host/store/StoreKeyHelper.h"
 
@@ -61,22 +61,6 @@ std::optional<Settings> readSettings(std::span<const std::string_view> arguments
     if (!arguments.empty() || settings.stateDirectory.empty())
         return std::nullopt;
     return settings;
-}
-
-StoreKeyHelperRun runHelper(const std::string& action, const std::string& account, int folder)
-{
-    constexpr std::size_t longestOutput = 65;
-    StoreKeyHelperRun run{std::nullopt, SecretBytes(longestOutput)};
-    std::size_t length = 0;
-    const auto collect = [&](Bytes piece) {
-        std::ranges::copy(piece, run.output.mutableBytes().begin() + static_cast<std::ptrdiff_t>(length));
-        length += piece.size();
-    };
-    const Captured captured = korvo_host_run_store_key(action, account, folder, collect, longestOutput, run.exitStatus);
-    if (captured != Captured::done && captured != Captured::exitedBadly)
-        run.exitStatus.reset();
-    run.output.shorten(length);
-    return run;
 }
 
 // In one call, so that lines of several writers don't mix.
@@ -139,7 +123,7 @@ Outcome load(const Settings& settings)
         return lock.error() == Error::Busy ? Error::HostAlreadyRunning : lock.error();
     const HostStore host = TRY(openHostStore(state, {
                                                         .storeKey = settings.storeKey,
-                                                        .runHelper = runHelper,
+                                                        .runHelper = runStoreKeyProgram,
                                                         .announce = [](std::string_view text) { fmt::print(stderr, "{}", text); },
                                                     }));
 

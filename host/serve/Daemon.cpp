@@ -1,0 +1,116 @@
+#include "host/serve/Daemon.h"
+
+#include "host/platform/Signals.h"
+#include "host/platform/Sockets.h"
+#include "host/platform/StateEntries.h"
+#include "host/process/StoreKeyRun.h"
+
+#include <cstdlib>
+#include <unistd.h>
+
+namespace korvo::host {
+namespace {
+
+// Clients and agents may finish what they are at.
+constexpr std::int64_t stopGrace = milliseconds(750);
+
+constexpr const char* hostSocket = "host.sock";
+constexpr const char* agentSocket = "agent.sock";
+
+std::string computerName()
+{
+    std::array<char, 256> name{};
+    return ::gethostname(name.data(), name.size() - 1) == 0 ? name.data() : "";
+}
+
+} // namespace
+
+Daemon::Daemon(HostState& state, const DaemonOptions& options, DaemonNotices notices, Clock& clock, RandomSource& random)
+    : state_(state), options_(options), notices_(std::move(notices)), clock_(clock), random_(random)
+{
+}
+
+Daemon::~Daemon()
+{
+    clients_.reset();
+    // Nobody can connect any more; what lies there would only mislead the next start.
+    for (const char* name : {hostSocket, agentSocket})
+        static_cast<void>(korvo_host_state_remove_socket(state_.folder().folder(), name));
+    if (store_)
+        store_->database->durability().stop(); // its wake reaches for the loop
+}
+
+Outcome Daemon::start()
+{
+    loop_ = TRY(EventLoop::open(clock_));
+    TRY(openStore());
+    TRY(markRunning());
+    TRY(addServices());
+    TRY(listen());
+    return tellReady();
+}
+
+Outcome Daemon::openStore()
+{
+    HostStoreSettings settings;
+    settings.storeKey = options_.storeKey;
+    settings.inspect = state_.storeInspector();
+    settings.runHelper = runStoreKeyProgram;
+    settings.announce = notices_.storeKeyMade;
+    settings.wake = [this] {
+        loop_->post([this] {
+            if (clients_)
+                clients_->storeMoved();
+        });
+    };
+    store_ = TRY(openHostStore(state_.folder(), settings, random_));
+    return {};
+}
+
+Outcome Daemon::markRunning()
+{
+    return state_.markRunning(store_->identity, random_);
+}
+
+Outcome Daemon::addServices()
+{
+    greeting_ = {.host = store_->identity.identifier.text(), .name = computerName()};
+    dispatcher_.emplace(clock_);
+    addRoutes();
+    services_.emplace(*loop_, clock_, *dispatcher_, store_->database->durability());
+    clients_.emplace(*services_, nullptr);
+    return {};
+}
+
+Outcome Daemon::listen()
+{
+    const auto open = [this](const char* name, Requester::Road road) -> Outcome {
+        TRY(korvo_host_state_remove_socket(state_.folder().folder(), name));
+        listeners_.push_back(TRY(korvo_host_listen(state_.folder().path() + "/" + name)));
+        return clients_->acceptFrom(listeners_.back().get(), road);
+    };
+    TRY(open(hostSocket, Requester::Road::local));
+    return open(agentSocket, Requester::Road::agent);
+}
+
+Outcome Daemon::tellReady()
+{
+    TRY(korvo_host_signals());
+    if (options_.exitWithParent)
+        TRY(korvo_host_exit_with_parent(*options_.exitWithParent));
+    stopTimer_ = loop_->timer([this] { loop_->stop(); });
+    stopWatch_ = TRY(loop_->watch(korvo_host_stop_descriptor(), Readiness::readable, [this](Readiness) {
+        stopWatch_.end();
+        stopTimer_.at(loop_->now() + stopGrace);
+    }));
+    korvo_host_notify_ready();
+    notices_.serving(store_->identity.identifier);
+    return {};
+}
+
+Outcome Daemon::run()
+{
+    return loop_->run();
+}
+
+} // namespace korvo::host

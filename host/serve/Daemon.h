@@ -1,0 +1,59 @@
+#pragma once
+
+#include "host/serve/Clients.h"
+#include "host/serve/Dispatcher.h"
+#include "host/serve/Hello.h"
+#include "host/state/DaemonOptions.h"
+#include "host/state/HostState.h"
+
+namespace korvo::host {
+
+// What the person who started the host is told, in their language, which is the caller's part.
+struct DaemonNotices {
+    std::function<void(std::string_view)> storeKeyMade;
+    std::function<void(const HostId& host)> serving; // every listener is up
+};
+
+// The host while it serves. Its parts are set up step by step and let go in the reverse order, however far it came.
+class Daemon {
+public:
+    // Everything handed in outlives the daemon.
+    Daemon(HostState& state, const DaemonOptions& options, DaemonNotices notices, Clock& clock = systemClock(),
+           RandomSource& random = systemRandom());
+    ~Daemon();
+    Daemon(const Daemon&) = delete;
+    Daemon& operator=(const Daemon&) = delete;
+
+    // From the locked state directory to sockets that listen.
+    Outcome start();
+
+    // Until a signal, or the end of the program that started the host.
+    Outcome run();
+
+private:
+    Outcome openStore();
+    Outcome markRunning();
+    Outcome addServices();
+    Outcome listen();
+    Outcome tellReady();
+
+    void addRoutes(); // Routes.cpp
+
+    HostState& state_;
+    const DaemonOptions& options_;
+    const DaemonNotices notices_;
+    Clock& clock_;
+    RandomSource& random_;
+
+    std::unique_ptr<EventLoop> loop_;
+    EventLoop::Watch stopWatch_;
+    EventLoop::Timer stopTimer_;
+    std::optional<HostStore> store_;
+    HostGreeting greeting_;
+    std::optional<Dispatcher> dispatcher_;
+    std::optional<ClientServices> services_;
+    std::vector<FileDescriptor> listeners_;
+    std::optional<Clients> clients_;
+};
+
+} // namespace korvo::host
