@@ -4,7 +4,7 @@
 
 #include <benchmark/benchmark.h>
 
-// What stands between a key and the terminal, between an agent's command and its approval, between a screen and the eye.
+// What stands between a key and the terminal, an agent's command and its approval, a screen and the eye.
 namespace korvo::core {
 namespace {
 
@@ -37,7 +37,8 @@ void reviewTypedInput(benchmark::State& state, std::string_view line)
         state.SkipWithError("the review ended early");
 }
 BENCHMARK_CAPTURE(reviewTypedInput, lines, "git commit -m 'say why' src/a.c\r")->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(reviewTypedInput, commands, "cd src && FOO=1 nice make -j4 >log 2>&1; ")->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(reviewTypedInput, commands, "cd src && FOO=1 nice make -j4 >log 2>&1; ")
+    ->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(reviewTypedInput, short_commands, "a;")->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(reviewTypedInput, shortest_lines, "a\r")->Unit(benchmark::kMicrosecond);
 
@@ -80,7 +81,8 @@ void readFrame(benchmark::State& state, std::string_view cell, bool compact)
     benchmark::DoNotOptimize(cells);
 }
 using namespace std::string_view_literals;
-BENCHMARK_CAPTURE(readFrame, plain, "\1\1x\2\1\2\3\0\0\0\0\0\1"sv, false)->Arg(300)->Arg(1)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(readFrame, plain, "\1\1x\2\1\2\3\0\0\0\0\0\1"sv, false)
+    ->Arg(300)->Arg(1)->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(readFrame, letters, "\x42\xC3\xA9"sv, true)->Arg(300)->Arg(1)->Unit(benchmark::kMicrosecond);
 
 // Aim: 20 ms a megabyte, whatever it holds.
@@ -91,9 +93,11 @@ void redact(benchmark::State& state, std::string_view text)
     for (auto _ : state)
         benchmark::DoNotOptimize(redactSecrets(all, output));
 }
-BENCHMARK_CAPTURE(redact, prose, "The agent has read the whole file, and then it changed the two lines that you asked for. ")
+BENCHMARK_CAPTURE(redact, prose,
+                  "The agent has read the whole file, and then it changed the two lines that you asked for. ")
     ->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(redact, code, "    if (const auto found = table.find(name); found != table.end())\n        return found->second;\n")
+BENCHMARK_CAPTURE(redact, code,
+                  "    if (const auto found = table.find(name); found != table.end())\n        return found->second;\n")
     ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(redact, equals_signs, "=")->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(redact, short_paths, "a/")->Unit(benchmark::kMillisecond);

@@ -149,7 +149,8 @@ std::size_t GroupedCodes::lastEndAt(std::int64_t least) const
         std::size_t found = 0;
         Walk walk = survey.starts[part];
         std::size_t place = survey.begin + (part << survey.partBits);
-        for (const std::size_t end = std::min(chainEnd_, place + (std::size_t{1} << survey.partBits)); place < end; ++place) {
+        const std::size_t end = std::min(chainEnd_, place + (std::size_t{1} << survey.partBits));
+        for (; place < end; ++place) {
             walk.pass(text_[place]);
             if (walk.height >= least && endsGroup(place))
                 found = place + 1;

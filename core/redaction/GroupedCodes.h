@@ -5,7 +5,7 @@
 namespace korvo::core {
 
 // Does a code in groups begin here, such as K7 9Q 2X …? Its groups have at most 4 characters and single spaces between
-// them. The code goes as far as letters and digits are mixed like chance's, and that can show at the very end of a chain.
+// them. The code goes as far as letters and digits are mixed like chance's; that can show at the end of a long chain.
 //
 // In a chain such as 0 1 0 1 one could begin at each group. Asking about all of them, from left to right, takes time in
 // proportion to the chain: it is surveyed in 64 parts, each part in 64 again when it is reached, and so on.

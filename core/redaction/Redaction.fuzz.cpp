@@ -46,7 +46,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     const std::string whole = redacted(text);
     std::array<char, 30> small;
     const Redaction cut = redactSecrets(text, small);
-    check(whole.starts_with(std::string_view(small.data(), cut.length)) && cut.isTruncated == (whole.size() > small.size()));
+    check(whole.starts_with(std::string_view(small.data(), cut.length)) &&
+          cut.isTruncated == (whole.size() > small.size()));
 
     checkSummary(text, 240, {.ellipsis = true, .keepLinks = true});
     checkSummary(text, 160, {.ellipsis = true});

@@ -36,9 +36,10 @@ const std::string hex = "0123456789abcdef";
 TEST(Redaction, KnowsTheTokensOfServices)
 {
     for (const std::string_view beginning : {
-             "sk-", "sk_live_", "sk_test_", "rk_live_", "pk_live_", "ghp_", "gho_", "ghu_", "ghs_", "ghr_", "github_pat_",
-             "glpat-", "xoxb-", "xoxp-", "xoxa-", "xoxs-", "xoxe.", "xoxe-", "xapp-", "AKIA", "ASIA", "AIza", "ya29.", "eyJ",
-             "npm_", "pypi-", "hf_", "shpat_", "sq0atp-", "SG.", "dop_v1_", "whsec_",
+             "sk-",   "sk_live_", "sk_test_",    "rk_live_", "pk_live_", "ghp_",  "gho_",    "ghu_",
+             "ghs_",  "ghr_",     "github_pat_", "glpat-",   "xoxb-",    "xoxp-", "xoxa-",   "xoxs-",
+             "xoxe.", "xoxe-",    "xapp-",       "AKIA",     "ASIA",     "AIza",  "ya29.",   "eyJ",
+             "npm_",  "pypi-",    "hf_",         "shpat_",   "sq0atp-",  "SG.",   "dop_v1_", "whsec_",
          }) {
         const std::string token(beginning);
         EXPECT_EQ(redacted("use " + token + "abcdefabcdef, please"), "use [redacted], please") << token;
@@ -61,8 +62,8 @@ TEST(Redaction, KnowsHeadersLinksAndKeyBlocks)
         {"-----begin KEY-----\nx\n-----end KEY-----", "[redacted]"},
         {"-----BEGIN KEY-----\nx\n-----END KEY", "[redacted]"},
     });
-    expectUnchanged({"https://me@host/x", "https://host/a:b@c", "say bearer abcdefgh twice", "a basic Principle", "X-Authorization: x",
-                     "-----BEGIN", "https://" + std::string(256, 'x') + ":b@c"});
+    expectUnchanged({"https://me@host/x", "https://host/a:b@c", "say bearer abcdefgh twice", "a basic Principle",
+                     "X-Authorization: x", "-----BEGIN", "https://" + std::string(256, 'x') + ":b@c"});
 }
 
 TEST(Redaction, KnowsValuesByTheirNames)
@@ -83,8 +84,9 @@ TEST(Redaction, KnowsValuesByTheirNames)
         {"run --password \"x y\" z", "run --password \"[redacted]\" z"},
         {"passphrase \t: x}", "passphrase \t: [redacted]}"},
     });
-    expectUnchanged({"your password: x", R"({"token": null, "secret": true})", "mytoken=a", "MYTOKEN=a", "token_=a", "password=",
-                     "password: \"\"", "--password  x", "--token --other", "--password\nx", "--token", "the secret is out", "tokens=3"});
+    expectUnchanged({"your password: x", R"({"token": null, "secret": true})", "mytoken=a", "MYTOKEN=a", "token_=a",
+                     "password=", "password: \"\"", "--password  x", "--token --other", "--password\nx", "--token",
+                     "the secret is out", "tokens=3"});
 }
 
 TEST(Redaction, KnowsWhatChanceMakes)
@@ -98,8 +100,9 @@ TEST(Redaction, KnowsWhatChanceMakes)
         {"K7Q2 9QX4 2XB1 4MZ7 word", "[redacted] word"},
         {std::string(20, 'a') + std::string(11, 'B') + "=", "[redacted]"},
     });
-    expectUnchanged({hex + hex + "01234567", "/usr/lib/x86_64-linux-gnu/libstdc++.so.6", "internationalisation", "a 1 b 2 c 3",
-                     "commit/" + hex + hex + "01234567/x", "1234567890123456", "this is 1 of 4 old big red cats", "Überraschung é漢"});
+    expectUnchanged({hex + hex + "01234567", "/usr/lib/x86_64-linux-gnu/libstdc++.so.6", "internationalisation",
+                     "a 1 b 2 c 3", "commit/" + hex + hex + "01234567/x", "1234567890123456",
+                     "this is 1 of 4 old big red cats", "Überraschung é漢"});
 }
 
 // What a rule says of a place must not depend on the places that were asked about before.

@@ -131,7 +131,8 @@ bool standsLikeKey(std::string_view text, std::size_t place)
 
 bool isPlainWord(std::string_view name)
 {
-    return is(letter, name[0]) && std::ranges::all_of(name.substr(1), [](char character) { return is(lowerCase, character); });
+    return is(letter, name[0]) &&
+           std::ranges::all_of(name.substr(1), [](char character) { return is(lowerCase, character); });
 }
 
 // `--token x`: exactly one blank, and no other option behind it.

@@ -140,7 +140,8 @@ Cleaned clean(std::string_view line, bool keepLinks, WordWriter& into)
         const CodePoint character = firstCodePoint(line);
         if (character.length == 0)
             return Cleaned::NotUtf8;
-        if (character.value == U' ' || character.value == U'\t' || character.value == U'\r' || character.value == U'\u00A0')
+        if (character.value == U' ' || character.value == U'\t' || character.value == U'\r' ||
+            character.value == U'\u00A0')
             into.space();
         else if (character.value != U'*' && character.value != U'`' && !isInvisible(character.value) &&
                  !into.put(line.substr(0, character.length)))
@@ -227,7 +228,8 @@ bool isInvisible(char32_t character)
         {0x0000, 0x001F}, {0x007F, 0x009F}, {0x00AD, 0x00AD}, {0x061C, 0x061C}, {0x180E, 0x180E}, {0x200B, 0x200F},
         {0x202A, 0x202E}, {0x2060, 0x206F}, {0xFEFF, 0xFEFF}, {0xFFF9, 0xFFFB},
     };
-    return std::ranges::any_of(ranges, [=](auto range) { return character >= range.first && character <= range.second; });
+    return std::ranges::any_of(ranges,
+                               [=](auto range) { return character >= range.first && character <= range.second; });
 }
 
 } // namespace korvo::core

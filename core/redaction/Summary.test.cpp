@@ -93,7 +93,8 @@ TEST(Summary, FitsOrEndsInAnEllipsis)
     EXPECT_EQ(summary("a http://b.c d", cut, 15), "a http://b.c d");
     EXPECT_EQ(summary("a http://b.c d", cut, 14), "a…"); // a link is there whole or not at all
     EXPECT_EQ(summary("secret=x secret=x", cut, 30), "secret=[redacted] secret=…");
-    EXPECT_EQ(summary("password=" + std::string(3000, 'x') + " " + std::string(3000, 'y'), cut), "password=[redacted]…");
+    EXPECT_EQ(summary("password=" + std::string(3000, 'x') + " " + std::string(3000, 'y'), cut),
+              "password=[redacted]…");
     EXPECT_EQ(summary(std::string(5000, 'x'), cut), "…");
 }
 

@@ -19,7 +19,8 @@ constexpr auto special = [] {
 }();
 
 // Longest first where one begins like another.
-constexpr std::string_view operators[] = {"&>>", "&>", ">>|", ">>", ">|", ">&", ">", "<<<", "<<-", "<<", "<&", "<>", "<"};
+constexpr std::string_view operators[] = {"&>>", "&>",  ">>|", ">>", ">|", ">&", ">",
+                                          "<<<", "<<-", "<<",  "<&", "<>", "<"};
 
 // 2> and {log}> redirect a descriptor; every other word before an operator stands for itself.
 bool namesDescriptor(std::string_view word)

@@ -14,7 +14,8 @@
 //     if (const auto finding = reviewCommandLine(line, context))
 //         ask(reasonOf(finding->risk), finding->detail);
 //
-// It asks no file, program or clock, and allocates nothing. Several threads may review at once, each with a context of its own.
+// It asks no file, program or clock, and allocates nothing. Each review has a context of its own, so that several
+// threads can review at once.
 namespace korvo::core {
 
 // Where a path really leads.
@@ -123,7 +124,8 @@ public:
             return false;
         for (std::size_t begin = 0; begin < words_.size();) {
             const std::string_view rest = words_.substr(begin);
-            if (rest[0] == word[0] && rest.starts_with(word) && (rest.size() == word.size() || rest[word.size()] == ' '))
+            if (rest[0] == word[0] && rest.starts_with(word) &&
+                (rest.size() == word.size() || rest[word.size()] == ' '))
                 return word.find(' ') == word.npos;
             while (begin < words_.size() && words_[begin++] != ' ') {
             }

@@ -51,24 +51,20 @@ TEST(CommandReview, AsksAboutOneProgram)
     EXPECT_FALSE(push({"push", "origin", "abc:refs/heads/feature/x"}));
     const auto release = push({"push", "origin", "abc:refs/heads/release/2"});
     ASSERT_TRUE(release);
-    EXPECT_EQ(std::pair(release->risk, release->detail), std::pair(Risk::PushesToProtectedBranch, std::string_view("release/2")));
+    EXPECT_EQ(std::pair(release->risk, release->detail),
+              std::pair(Risk::PushesToProtectedBranch, std::string_view("release/2")));
     EXPECT_EQ(push({"push", "--force-with-lease", "origin", "abc:refs/heads/x"})->risk, Risk::ForcePushes);
 }
 
 TEST(CommandReview, PlacesPathsByTheirText)
 {
-    struct Case {
-        std::string_view path;
-        bool isOutside;
-    };
     const ReviewContext context = projectContext();
-    for (const auto& [path, isOutside] : {
-             Case{"", false}, {"a", false}, {"..", false}, {"../..", true}, {"../../shared/x", false}, {"/p", false}, {"/p/", false},
-             {"/p/./a//b", false}, {"/pp", true}, {"/P/a", true}, {"/shared", false}, {"~/x", true}, {"$HOME/x", true},
-             {"../../../../p/x", true}, {"/tmp/x", false}, {"/tmp", false}, {"/tmpx", true}, {"/tmp/../etc", true}, {"/dev/null", false},
-             {"/dev/sda", true}, {"/private/var/folders/x", false},
-         })
-        EXPECT_EQ(isOutsideProject(context, path), isOutside) << path;
+    for (const std::string_view path : {"", "a", "..", "../../shared/x", "/p", "/p/", "/p/./a//b", "/shared", "/tmp/x",
+                                        "/tmp", "/dev/null", "/private/var/folders/x"})
+        EXPECT_FALSE(isOutsideProject(context, path)) << path;
+    for (const std::string_view path : {"../..", "/pp", "/P/a", "~/x", "$HOME/x", "../../../../p/x", "/tmpx",
+                                        "/tmp/../etc", "/dev/sda"})
+        EXPECT_TRUE(isOutsideProject(context, path)) << path;
 
     ReviewContext other = context;
     other.ignoreCase = true;

@@ -200,7 +200,8 @@ Finding writesRawData(const FileCommand& command)
 {
     return foundIf(std::ranges::any_of(command.arguments,
                                        [&](const ShellWord& word) {
-                                           return word.text.starts_with("of=") && command.isOutside(word.text.substr(3));
+                                           return word.text.starts_with("of=") &&
+                                                  command.isOutside(word.text.substr(3));
                                        }),
                    Risk::WritesRawData);
 }

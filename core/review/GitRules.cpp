@@ -9,7 +9,7 @@ constexpr WordList readOnlySubcommands =
 
 constexpr WordList protectedBranches = "main master trunk production prod release stable";
 
-// A subcommand that is a risk with any of these words or short options, or with whatever follows it when neither is named.
+// A subcommand that is a risk with any of these words or short options; with anything when neither is named.
 struct GitRule {
     std::string_view subcommand;
     WordList words;

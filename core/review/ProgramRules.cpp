@@ -143,7 +143,8 @@ Finding reviewCurl(Words arguments)
 Finding reviewWget(Words arguments)
 {
     const bool sends = std::ranges::any_of(arguments, [](const ShellWord& word) {
-        return word.text.starts_with("--post-") || word.text.starts_with("--body-") || word.text.starts_with("--method");
+        return word.text.starts_with("--post-") || word.text.starts_with("--body-") ||
+               word.text.starts_with("--method");
     });
     return foundIf(sends, Risk::SendsData);
 }
@@ -206,7 +207,8 @@ Finding reviewAws(Words arguments)
 {
     return foundIf(std::ranges::any_of(arguments,
                                        [](const ShellWord& word) {
-                                           return word.text.starts_with("delete-") || word.text.starts_with("terminate-");
+                                           return word.text.starts_with("delete-") ||
+                                                  word.text.starts_with("terminate-");
                                        }),
                    Risk::ChangesInfrastructure);
 }

@@ -17,8 +17,8 @@ std::string_view reasonOf(Risk risk);
 // The label for a reason, and "approve" for a sentence that is none.
 std::string_view riskAction(std::string_view reason);
 
-// What the person confirms with: the label and, after a space, as much of the detail as fits. Without a detail it is the
-// label itself, else it lies in `buffer`.
+// What the person confirms with: the label and, after a space, as much of the detail as fits. Without a detail it is
+// the label itself, else it lies in `buffer`.
 std::string_view riskActionLine(Risk risk, std::string_view detail, std::span<char, 64> buffer);
 
 } // namespace korvo::core

@@ -4,8 +4,8 @@
 
 namespace korvo::core {
 
-// What the words themselves give away, whatever program they go to: a new meaning for KORVO, a command hidden in a word,
-// a redirection that writes where it mustn't.
+// What the words themselves give away, whatever program they go to: a new meaning for KORVO, a command hidden in a
+// word, a redirection that writes where it mustn't.
 Finding reviewWords(Words words, const ReviewContext& context);
 
 // $KORVO or ${KORVO}, by itself or in double quotes.

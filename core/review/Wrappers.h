@@ -4,8 +4,8 @@
 
 namespace korvo::core {
 
-// Where a simple command's own program stands, behind assignments, shell keywords and wrappers such as `env`, `nice` and
-// `xargs`, and what these change about it.
+// Where a simple command's own program stands, behind assignments, shell keywords and wrappers such as `env`, `nice`
+// and `xargs`, and what these change about it.
 struct Unwrapped {
     std::size_t command = 0;                    // place of the command word, or the number of words when none is left
     bool tooComplex = false;                    // an option that the wrapper isn't known to have, or without its value

@@ -28,7 +28,7 @@ struct ScreenLineMatch {
     std::uint64_t promptHash; // of what stands before it; good in this process only
 };
 
-// Where the typed line stands on the cursor's row, right before the cursor and behind a prompt; nothing when it doesn't.
+// Where the typed line stands on the cursor's row, right before the cursor and behind a prompt, if it does.
 std::optional<ScreenLineMatch> matchTypedLineOnScreen(const ScreenRow& row, std::string_view typed);
 
 } // namespace korvo::core

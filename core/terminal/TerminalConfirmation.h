@@ -17,8 +17,8 @@ struct TerminalController {
 
 enum class TerminalScreen : std::uint8_t { Primary, Alternate, Unknown };
 
-// Binds a confirmation to the terminal, to who types there, and to the texts that were shown: one given for anything else
-// has another digest.
+// Binds a confirmation to the terminal, to who types there, and to the texts that were shown: one given for anything
+// else has another digest.
 std::array<Byte, 32> terminalConfirmDigest(const TerminalController& controller, Bytes host, Bytes session,
                                            TerminalScreen screen, std::uint64_t counter, std::string_view first,
                                            std::string_view second, std::string_view third);

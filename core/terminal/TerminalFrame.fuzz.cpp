@@ -17,7 +17,8 @@ struct Taken {
     std::uint32_t rows = 0;
 };
 
-void takeRow(void* context, std::uint32_t row, std::uint32_t wrapped, const korvo_terminal_cell* cells, std::size_t count)
+void takeRow(void* context, std::uint32_t row, std::uint32_t wrapped, const korvo_terminal_cell* cells,
+             std::size_t count)
 {
     auto& taken = *static_cast<Taken*>(context);
     ++taken.rows;

@@ -8,7 +8,8 @@ static_assert(sizeof(korvo_terminal_frame_header) == 80 && offsetof(korvo_termin
               offsetof(korvo_terminal_frame_header, cursor_visible) == 24 &&
               offsetof(korvo_terminal_frame_header, modes) == 28 && offsetof(korvo_terminal_frame_header, full) == 32 &&
               offsetof(korvo_terminal_frame_header, row_count) == 36 &&
-              offsetof(korvo_terminal_frame_header, history) == 40 && offsetof(korvo_terminal_frame_header, epoch) == 44 &&
+              offsetof(korvo_terminal_frame_header, history) == 40 &&
+              offsetof(korvo_terminal_frame_header, epoch) == 44 &&
               offsetof(korvo_terminal_frame_header, cursor_shape) == 48 &&
               offsetof(korvo_terminal_frame_header, cursor_blinks) == 52 &&
               offsetof(korvo_terminal_frame_header, foreground) == 56 &&
@@ -71,8 +72,8 @@ korvo_status korvo_terminal_frame_palette(const uint8_t* frame, size_t length, k
                        [&](korvo_terminal_palette_entry* into) { reader.copyPalette(into); });
 }
 
-korvo_status korvo_terminal_frame_links(const uint8_t* frame, size_t length, korvo_terminal_link* links, size_t capacity,
-                                        size_t* count)
+korvo_status korvo_terminal_frame_links(const uint8_t* frame, size_t length, korvo_terminal_link* links,
+                                        size_t capacity, size_t* count)
 {
     if (!areSeparate({memoryOf(count)}, {{frame, length}}))
         return KORVO_INVALID_ARGUMENT;

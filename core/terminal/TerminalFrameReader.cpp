@@ -263,13 +263,13 @@ Outcome TerminalFrameReader::readHeader(Bytes frame)
         .palette_count = 0,
         .link_count = UINT32_MAX,
     };
-    const bool isSound = version_ >= plainVersion && version_ <= newestVersion && header_.columns >= 1 &&
-                         header_.columns <= maximumColumns && header_.rows >= 1 && header_.rows <= maximumRows &&
-                         header_.cursor_visible <= 1 && header_.modes < modesEnd && header_.full <= 1 &&
-                         header_.row_count <= header_.rows && header_.cursor_shape <= 2 && header_.cursor_blinks <= 1 &&
-                         isScreenColor(header_.foreground) && isScreenColor(header_.background) &&
-                         isScreenColor(header_.cursor_color) &&
-                         flags <= (version_ == newestVersion ? flag::palette | flag::links | flag::packed : flag::palette);
+    const bool isSound =
+        version_ >= plainVersion && version_ <= newestVersion && header_.columns >= 1 &&
+        header_.columns <= maximumColumns && header_.rows >= 1 && header_.rows <= maximumRows &&
+        header_.cursor_visible <= 1 && header_.modes < modesEnd && header_.full <= 1 &&
+        header_.row_count <= header_.rows && header_.cursor_shape <= 2 && header_.cursor_blinks <= 1 &&
+        isScreenColor(header_.foreground) && isScreenColor(header_.background) && isScreenColor(header_.cursor_color) &&
+        flags <= (version_ == newestVersion ? flag::palette | flag::links | flag::packed : flag::palette);
     return isSound ? Outcome() : Error::Malformed;
 }
 

@@ -8,8 +8,8 @@
 
 namespace korvo::core {
 
-// Reads a terminal frame. `open` holds the whole frame against every rule; what it accepts can then be taken out without a
-// failure. Some 50 KB, and no heap.
+// Reads a terminal frame. `open` holds the whole frame against every rule; what it accepts can then be taken out
+// without a failure. Some 50 KB, and no heap.
 class TerminalFrameReader {
 public:
     struct Row {

@@ -88,10 +88,11 @@ struct Frame {
 
     std::string bytes() const
     {
-        std::string frame = "KRVS" + number(version, 1) + number(9, 8) + number(columns, 2) + number(rows, 2) + number(3, 2) +
-                            number(4, 2) + number(1, 1) + number(5, 4) + number(1, 1) + number(rowCount, 2) + number(11, 4) +
-                            number(12, 8) + number(13, 4) + number(2, 1) + number(1, 1) + number(0x02010203, 4) +
-                            number(0, 4) + number(0x02040506, 4) + number(flags, 1);
+        std::string frame = "KRVS" + number(version, 1) + number(9, 8) + number(columns, 2) + number(rows, 2) +
+                            number(3, 2) + number(4, 2) + number(1, 1) + number(5, 4) + number(1, 1) +
+                            number(rowCount, 2) + number(11, 4) + number(12, 8) + number(13, 4) + number(2, 1) +
+                            number(1, 1) + number(0x02010203, 4) + number(0, 4) + number(0x02040506, 4) +
+                            number(flags, 1);
         if ((flags & 4) == 0)
             return frame + body;
         std::string packed(LZ4_compressBound(static_cast<int>(body.size())), '\0');
@@ -124,16 +125,18 @@ Received receive(const std::string& frame)
 }
 
 const std::vector<Row> sample = {
-    {0, 1, {{"a"}, {"a"}, {"a"}, {"漢", 2}, {"", 0}, {"é", 1, 0x01000007, 0x02102030, 0x5FF}, {"b", 1, 0x01000007, 0x02102030, 0x5FF}}},
+    {0, 1, {{"a"}, {"a"}, {"a"}, {"漢", 2}, {"", 0}, {"é", 1, 0x01000007, 0x02102030, 0x5FF}, {"b", 1, 0x01000007, 1, 1}}},
     {4, 0, {}},
     {2, 0, std::vector<Cell>(10, Cell{std::string(32, 'x')})},
 };
 
 TEST(TerminalFrameReader, BringsEveryVersionCellForCell)
 {
-    for (const auto& [version, isCompact, flags] : {std::tuple(4, false, 0), std::tuple(5, false, 0), std::tuple(5, true, 0),
-                                                    std::tuple(6, false, 0), std::tuple(6, true, 0), std::tuple(6, true, 4)}) {
-        Frame frame{.version = static_cast<std::uint8_t>(version), .rowCount = 3, .flags = static_cast<std::uint8_t>(flags)};
+    for (const auto& [version, isCompact, flags] :
+         {std::tuple(4, false, 0), std::tuple(5, false, 0), std::tuple(5, true, 0), std::tuple(6, false, 0),
+          std::tuple(6, true, 0), std::tuple(6, true, 4)}) {
+        Frame frame{
+            .version = static_cast<std::uint8_t>(version), .rowCount = 3, .flags = static_cast<std::uint8_t>(flags)};
         for (const Row& row : sample)
             frame.body += isCompact ? compactRow(frame.version, row) : plainRow(frame.version, row);
         const Received received = receive(frame.bytes());
@@ -155,10 +158,12 @@ const std::string links = number(2, 2) + number(8, 2) + "http://a" + number(9, 2
 
 TEST(TerminalFrameReader, ListsPaletteAndLinks)
 {
-    const std::string frame = Frame{.rowCount = 1, .flags = 7, .body = plainRow(6, sample[0]) + palette + links}.bytes();
+    const std::string frame =
+        Frame{.rowCount = 1, .flags = 7, .body = plainRow(6, sample[0]) + palette + links}.bytes();
     const auto* bytes = reinterpret_cast<const std::uint8_t*>(frame.data());
     const Received received = receive(frame);
-    EXPECT_EQ(std::tuple(received.status, received.header.palette_count, received.header.link_count), std::tuple(0u, 2u, 1u));
+    EXPECT_EQ(std::tuple(received.status, received.header.palette_count, received.header.link_count),
+              std::tuple(0u, 2u, 1u));
 
     std::array<korvo_terminal_palette_entry, 2> entries{};
     std::size_t count = 7;
@@ -176,8 +181,9 @@ TEST(TerminalFrameReader, ListsPaletteAndLinks)
     EXPECT_EQ(std::string(link.uri, link.uri + link.uri_length), "https://b");
 
     const std::string bare = Frame().bytes();
-    EXPECT_EQ(korvo_terminal_frame_links(reinterpret_cast<const std::uint8_t*>(bare.data()), bare.size(), nullptr, 0, &count),
-              KORVO_SUCCESS);
+    EXPECT_EQ(
+        korvo_terminal_frame_links(reinterpret_cast<const std::uint8_t*>(bare.data()), bare.size(), nullptr, 0, &count),
+        KORVO_SUCCESS);
     EXPECT_EQ(count, 0u);
 }
 
@@ -197,7 +203,8 @@ TEST(TerminalFrameReader, RefusesTheWholeFrameForOneBrokenRule)
         return Frame{.rowCount = 1, .flags = flags, .body = good + body}.bytes();
     };
     const auto linkTo = [&](std::string address) {
-        return section(2, number(1, 2) + number(address.size(), 2) + address + number(1, 2) + number(1, 6) + number(0, 2));
+        return section(2,
+                       number(1, 2) + number(address.size(), 2) + address + number(1, 2) + number(1, 6) + number(0, 2));
     };
     const auto span = [&](int row, int start, int end, int address) {
         return section(2, number(1, 2) + number(8, 2) + "http://a" + number(1, 2) + number(row, 2) + number(start, 2) +

@@ -78,8 +78,8 @@ while True:
             expectName(KORVO_KEY_F1 + number - 1, modifiers, "KEY_F(" + std::to_string(before + number) + ")");
 
     key = KORVO_KEY_KEYPAD_0;
-    for (const std::string name : {"kpZRO", "KEY_C1", "kc2", "KEY_C3", "kb1", "KEY_B2", "kb3", "KEY_A1", "ka2", "KEY_A3", "kpDOT",
-                                   "kpDIV", "kpMUL", "kpSUB", "kpADD", "KEY_ENTER"})
+    for (const std::string name : {"kpZRO", "KEY_C1", "kc2", "KEY_C3", "kb1", "KEY_B2", "kb3", "KEY_A1", "ka2",
+                                   "KEY_A3", "kpDOT", "kpDIV", "kpMUL", "kpSUB", "kpADD", "KEY_ENTER"})
         expectName(key++, 0, name);
     expectName(KORVO_KEY_BACKSPACE, 0, "KEY_BACKSPACE");
     expectName(KORVO_KEY_TAB, shift, "KEY_BTAB");
@@ -116,9 +116,10 @@ TEST(TerminalKey, FollowsModesAndModifiers)
     for (const auto& [press, bytes] : cases)
         EXPECT_EQ(bytesOf(press), bytes) << press.key << " " << press.text;
 
-    for (const Press& press : {Press{.text = ""}, Press{.text = "a\tb"}, Press{.text = "\x7f"}, Press{.text = "\xff"},
-                               Press{.text = std::string(33, 'a')}, Press{.key = 44}, Press{.text = "a", .modifiers = 8},
-                               Press{.text = "a", .modes = 8}, Press{.text = "a", .optionAsMeta = 2}})
+    for (const Press& press :
+         {Press{.text = ""}, Press{.text = "a\tb"}, Press{.text = "\x7f"}, Press{.text = "\xff"},
+          Press{.text = std::string(33, 'a')}, Press{.key = 44}, Press{.text = "a", .modifiers = 8},
+          Press{.text = "a", .modes = 8}, Press{.text = "a", .optionAsMeta = 2}})
         EXPECT_EQ(bytesOf(press), std::nullopt) << press.text;
 }
 

@@ -16,7 +16,10 @@ void check(bool holds)
 
 class Onlooker final : public CommandHook {
 public:
-    void see(const DescribedCommand& command) override { check(!command.nameAsWritten.data() || command.name.size() <= command.nameAsWritten.size()); }
+    void see(const DescribedCommand& command) override
+    {
+        check(!command.nameAsWritten.data() || command.name.size() <= command.nameAsWritten.size());
+    }
 };
 
 class SameFolder final : public PathResolver {
@@ -39,8 +42,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     const std::string_view project = "/p/q";
     std::array<std::uint8_t, 64> scratch;
     korvo_review_verdict verdict{};
-    const korvo_status status = korvo_terminal_input_review(data, size, reinterpret_cast<const std::uint8_t*>(project.data()),
-                                                            project.size(), scratch.data(), scratch.size(), &verdict);
+    const korvo_status status =
+        korvo_terminal_input_review(data, size, reinterpret_cast<const std::uint8_t*>(project.data()), project.size(),
+                                    scratch.data(), scratch.size(), &verdict);
     check((status == KORVO_SUCCESS) == (size <= 4096));
     if (status == KORVO_SUCCESS) {
         check((verdict.destructive == 1) == (verdict.reason.length != 0) && verdict.action.length <= 64);
@@ -55,6 +59,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     const auto first = reviewCommandLine(text, plain);
     const auto same = reviewCommandLine(text, watched);
     check(first.has_value() == same.has_value());
-    check(!first || (first->risk == same->risk && first->detail == same->detail && first->unreadable <= same->unreadable));
+    check(!first ||
+          (first->risk == same->risk && first->detail == same->detail && first->unreadable <= same->unreadable));
     return 0;
 }

@@ -164,7 +164,8 @@ void feedPaste(TypedLine& line, Byte byte)
 // Commands out of the history, whose text isn't in the line.
 bool recallsHistory(std::string_view line)
 {
-    for (std::size_t mark = line.find('!'); mark != line.npos && mark + 1 < line.size(); mark = line.find('!', mark + 1))
+    for (std::size_t mark = line.find('!'); mark != line.npos && mark + 1 < line.size();
+         mark = line.find('!', mark + 1))
         if (line[mark + 1] != '=' && line[mark + 1] != ' ')
             return true;
     if (line.starts_with('^') || line.contains("\n^"))

@@ -24,8 +24,8 @@ struct TypedLine {
 
     std::string_view view() const { return {text.data(), length}; }
 
-    // For the line after one that ended. Ctrl-O puts a line of the history there: an owner who lets that key pass mustn't
-    // take the next line for empty.
+    // For the line after one that ended. Ctrl-O puts a line of the history there: an owner who lets that key pass
+    // mustn't take the next line for empty.
     void clear()
     {
         length = 0;

@@ -143,9 +143,7 @@ public:
         case 2:
             return "\x1b[200~" + pasted() + "\x1b[201~";
         case 3:
-            return number(4) != 0 ? "a" : oneOf(
-                {"\x1b[A", "\x1b[D", "\x1b[C", "\x1b[H", "\x1b[3~", "\x1bOD", "\x1b[1;5D", "\x1b" "b", "\x1b" "d", "\x1b" "3",
-                 "\x1b\x7f", "\x1b\x1b", "\x01", "\x02", "\x0b", "\x12", "\x14", "\x16", "\x19", "\x1d", "\x1f", "\t"});
+            return number(4) != 0 ? letter() : otherKey();
         default:
             return letter();
         }
@@ -159,13 +157,21 @@ private:
         return std::string(choices.begin()[number(choices.size())]);
     }
 
+    // What leaves the shell alone with the line: cursor keys, Alt with a letter, searching, quoting and so on.
+    std::string otherKey()
+    {
+        if (number(2) == 0)
+            return "\x1b" + oneOf({"[A", "[D", "[C", "[H", "[3~", "OD", "[1;5D", "b", "d", "3", "\x7f", "\x1b"});
+        return oneOf({"\x01", "\x02", "\x0b", "\x12", "\x14", "\x16", "\x19", "\x1d", "\x1f", "\t"});
+    }
+
     std::string letter() { return oneOf({"a", "b", "x", " ", " ", "é", "漢", "🙂", "e\u0301", "-", "/", "."}); }
 
     std::string pasted()
     {
         std::string text;
         for (std::size_t count = number(6); count-- > 0;)
-            text += number(3) != 0 ? letter() : oneOf({"\n", "\r", "\t", "\x1b", "\x1b[20", "\x7f", "\x01", "\x1b[201"});
+            text += number(3) != 0 ? letter() : oneOf({"\n", "\r", "\t", "\x1b", "\x1b[20", "\x7f", "\x1b[201"});
         return text;
     }
 

@@ -5,8 +5,8 @@
 #include <sys/types.h>
 #include <vector>
 
-// Real programs on a pseudo-terminal, for tests of what is typed into them. A program that keeps quiet for half a minute
-// fails the test.
+// Real programs on a pseudo-terminal, for tests of what is typed into them. A program that keeps quiet for half a
+// minute fails the test.
 namespace korvo::testing {
 
 class ProgramOnTerminal {
