@@ -6,13 +6,13 @@ namespace korvo::host {
 
 class StateFolder;
 
-// Two small records by which copies of a host on several computers settle who serves: "host.copy-conflict" names the host
-// that another computer is running; "host.copy-check" says that this copy has yet to ask, or may take over.
+// Two small records by which copies of a host on several computers settle who serves: "host.copy-conflict" names the
+// host that another computer is running; "host.copy-check" says that this copy has yet to ask, or may take over.
 
 enum class TakeOver : bool { refused, allowed };
 
-// `HostCopyConflict`: then `host` is the identifier from the marker, if it has one. With `TakeOver::allowed` the owner's
-// approval settles it. `processLock` is as for the relay instance.
+// `HostCopyConflict`: then `host` is the identifier from the marker, if it has one. With `TakeOver::allowed` the
+// owner's approval settles it. `processLock` is as for the relay instance.
 Outcome checkHostCopyConflict(const StateFolder& state, TakeOver takeOver, int processLock, RandomSource& random,
                               std::string& host);
 

@@ -16,12 +16,13 @@ enum class ErasurePhase : std::uint8_t {
 
 constexpr auto names(Enumeration<ErasurePhase>)
 {
-    return enumeration<ErasurePhase>(
-        {{"reviewed", ErasurePhase::reviewed}, {"erasing", ErasurePhase::erasing}, {"complete", ErasurePhase::complete}});
+    return enumeration<ErasurePhase>({{"reviewed", ErasurePhase::reviewed},
+                                      {"erasing", ErasurePhase::erasing},
+                                      {"complete", ErasurePhase::complete}});
 }
 
-// Whether the directory may be opened: `HostDataErasurePending` once its erasure has begun, `UnsupportedStateErasure` for
-// the journal of a later host, or what the JSON reader finds.
+// Whether the directory may be opened: `HostDataErasurePending` once its erasure has begun, `UnsupportedStateErasure`
+// for the journal of a later host, or what the JSON reader finds.
 Outcome readStateErasureRecord(const StateClaim& claim);
 
 } // namespace korvo::host

@@ -32,7 +32,8 @@ Result<ByteVector> readProgram(std::span<const char* const> places)
     const auto place = std::ranges::find_if(places, [](const char* path) { return ::access(path, X_OK) == 0; });
     if (place == places.end())
         return Error::GitLFSUnavailable;
-    const FileDescriptor file(::open(*place, O_RDONLY | O_CLOEXEC | O_NONBLOCK)); // a package manager may have linked it
+    // Links are followed, as package managers install programs by them.
+    const FileDescriptor file(::open(*place, O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     struct stat status;
     if (!file || ::fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode))
         return Error::GitLFSUnavailable;

@@ -5,8 +5,8 @@
 
 namespace korvo::host {
 
-// A copy of `git-lfs` in the state directory that is exactly the program whose digest the owner has pinned, whatever later
-// happens to the installed one. Git runs it as the filter of large files. Both files go with the object.
+// A copy of `git-lfs` in the state directory that is exactly the program whose digest the owner has pinned, whatever
+// later happens to the installed one. Git runs it as the filter of large files. Both files go with the object.
 class PinnedGitLfs {
 public:
     static constexpr std::array<const char*, 3> usualPlaces = {"/opt/homebrew/bin/git-lfs", "/usr/local/bin/git-lfs",

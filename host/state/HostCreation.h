@@ -4,8 +4,8 @@
 
 #include <optional>
 
-// A new host made in the place of another one leaves a record beside its state directory: which host was replaced, which
-// one was made, and whether it was finished. So a store put there from elsewhere isn't taken for the new host.
+// A new host made in the place of another one leaves a record beside its state directory: which host was replaced,
+// which one was made, and whether it was finished. So a store put there from elsewhere isn't taken for the new host.
 namespace korvo::host {
 
 class StateClaim;
@@ -52,13 +52,13 @@ constexpr auto members(Record<HostCreationRecord>)
                   optional("public_key", &HostCreationRecord::publicKey, omittedWhenAbsent));
 }
 
-// Nothing when this directory's host replaced no other. `InvalidHostCreation`, `InvalidDevice` for a key, or what the JSON
-// reader finds.
+// Nothing when this directory's host replaced no other. `InvalidHostCreation`, `InvalidDevice` for a key, or what the
+// JSON reader finds.
 Result<std::optional<HostCreationRecord>> readHostCreationRecord(const StateClaim& claim);
 Outcome writeCreationJournal(const StateClaim& claim, const HostCreationRecord& record, RandomSource& random);
 
-// Before the state directory is opened: `HostCreationPending` when the creation wasn't finished, `HostCreationChanged` when
-// another directory stands there now.
+// Before the state directory is opened: `HostCreationPending` when the creation wasn't finished, `HostCreationChanged`
+// when another directory stands there now.
 Outcome verifyHostCreation(const StateClaim& claim);
 
 // `HostCreationChanged` unless this is the host that was made.

@@ -10,11 +10,11 @@
 
 // The one way from a configured path to a running daemon and back:
 //
-//     auto state = TRY(openHostState(settings, report));                    // alone here, and not beside a copy of itself
+//     auto state = TRY(openHostState(settings, report));        // alone here, and not beside a copy of itself
 //     auto store = TRY(openHostStore(state.folder(), {.inspect = state.storeInspector(), …}));
-//     TRY(state.markRunning(store.identity, random));                       // before anything of a session is touched
-//     …                                                                     // recover, serve, close the store
-//     TRY(state.recordStop(guardians, random));                             // unless it failed
+//     TRY(state.markRunning(store.identity));                   // before anything of a session is touched
+//     …                                                         // recover, serve, close the store
+//     TRY(state.recordStop(guardians));                         // unless it failed
 //
 // Without `recordStop` the directory stays marked as one whose host didn't end cleanly.
 namespace korvo::host {
@@ -63,17 +63,17 @@ public:
     const PinnedGitLfs* gitLfs() const { return gitLfs_ ? &*gitLfs_ : nullptr; }
 
     // For `HostStoreSettings::inspect`: spares a store that is as its clean stop left it the check of every page, and
-    // refuses one that was put in the place of the host that was created here (`HostCreationChanged`). It remembers a key,
-    // so this object must stay where it is as long as the store is being opened.
+    // refuses one that was put in the place of the host that was created here (`HostCreationChanged`). It remembers a
+    // key, so this object must stay where it is as long as the store is being opened.
     InspectStore storeInspector();
 
-    // Marks the directory as in use by this host, and takes the host's lock on this computer if nobody has. Called again
-    // after recovery. `UnsafeStateFile`, `HostCreationChanged`, `HostIdentityRunning`.
+    // Marks the directory as in use by this host, and takes the host's lock on this computer if nobody has. Called
+    // again after recovery. `UnsafeStateFile`, `HostCreationChanged`, `HostIdentityRunning`.
     Outcome markRunning(const HostIdentity& identity, RandomSource& random = systemRandom());
 
     // Once nothing of the store is open any more: says how this run ended, with the guardians that still keep agents.
-    // `HostAgentsNotDrained` when there should be none, `HostProcessLeaseChanged` or `StateDirectoryChanged` when somebody
-    // replaced what lies here; then the directory stays marked as in use.
+    // `HostAgentsNotDrained` when there should be none, `HostProcessLeaseChanged` or `StateDirectoryChanged` when
+    // somebody replaced what lies here; then the directory stays marked as in use.
     Outcome recordStop(std::vector<core::IncarnationId> guardians, RandomSource& random = systemRandom());
 
 private:

@@ -5,8 +5,8 @@
 
 namespace korvo::host {
 
-// Keeps two copies of one host from running on this computer at a time: a file for each host identifier, in a folder that
-// all state directories of the user share. It names the directory that the host runs from.
+// Keeps two copies of one host from running on this computer at a time: a file for each host identifier, in a folder
+// that all state directories of the user share. It names the directory that the host runs from.
 class IdentityLock {
 public:
     // `HostIdentityRunning` when another process has it: then `runningFrom` is that one's directory, if it says.
@@ -31,8 +31,8 @@ private:
     HostId host_;
 };
 
-// ".local/state/korvo-host" in the home that the account database names: whatever a shell says, both copies find the same
-// one, and unlike a folder for a login's files it stays. Empty when the user has no home.
+// ".local/state/korvo-host" in the home that the account database names: whatever a shell says, both copies find the
+// same one, and unlike a folder for a login's files it stays. Empty when the user has no home.
 std::string identityLockFolder();
 
 } // namespace korvo::host

@@ -39,7 +39,8 @@ Result<std::optional<ShutdownMarker>> storeShutdownMarker(int stateFolder, const
                                                      static_cast<std::uint64_t>(stamp.modifiedNanoseconds),
                                                      static_cast<std::uint64_t>(stamp.changedNanoseconds)};
     return hmac<Sha256>(key, "korvo shutdown store v1", stop.host.text(), phase, schemaStep(currentSchemaVersion).tag,
-                        stop.generation.text(), Bytes(reinterpret_cast<const Byte*>(stampWords.data()), sizeof stampWords));
+                        stop.generation.text(),
+                        Bytes(reinterpret_cast<const Byte*>(stampWords.data()), sizeof stampWords));
 }
 
 bool hasShutdownMarker(int stateFolder, const ShutdownMarker& marker)

@@ -4,8 +4,8 @@
 
 namespace korvo::host {
 
-// Proves that "host.sqlite" is the very file that the last stop left: same file, size and times, nothing waiting in a log
-// or journal, the same schema, host and run. Only who has the store's key can make one.
+// Proves that "host.sqlite" is the very file that the last stop left: same file, size and times, nothing waiting in a
+// log or journal, the same schema, host and run. Only who has the store's key can make one.
 using ShutdownMarker = Secret<32>;
 
 // The key for markers, which is there as soon as the store's key is.

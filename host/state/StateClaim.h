@@ -8,8 +8,8 @@ namespace korvo::host {
 // while it is being replaced or erased. Whoever opens, makes or erases a state directory begins here.
 class StateClaim {
 public:
-    // `InvalidStateDirectory` for a path that can't be one; `UnsafeStateDirectory` or `UnsafeStateFile` where others could
-    // put something else in the directory's place; `StorageFull`; `whenHeld` when somebody holds it already.
+    // `InvalidStateDirectory` for a path that can't be one; `UnsafeStateDirectory` or `UnsafeStateFile` where others
+    // could put something else in the directory's place; `StorageFull`; `whenHeld` when somebody holds it already.
     static Result<StateClaim> take(const std::string& path, Error whenHeld = Error::HostAlreadyRunning);
 
     ~StateClaim();

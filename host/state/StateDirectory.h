@@ -18,8 +18,8 @@ enum class Missing : bool { refuse, create };
 enum class Agents : bool { allowed, ended };
 
 // For commands. `HostAlreadyRunning`; `HostAgentsNotDrained` when agents must have ended and one lives;
-// `StoreRotationIncomplete` or `BackupRestoreIncomplete` when such an operation has to be finished first; otherwise what
-// StateClaim and StateFolder say.
+// `StoreRotationIncomplete` or `BackupRestoreIncomplete` when such an operation has to be finished first; otherwise
+// what StateClaim and StateFolder say.
 Result<StateDirectory> openStateDirectory(const std::string& path, Agents agents);
 
 // The same for a place that is claimed already.
