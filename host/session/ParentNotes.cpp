@@ -26,20 +26,18 @@ std::optional<std::string> parentNoteId(const SessionSlot& slot, NoteKind kind, 
 
 Result<bool> keepParentNote(Store& store, const SessionId& child, NoteKind kind, std::string_view note)
 {
-    return TRY(store.execute(insertNote, child.text(), nameOf(kind), note)) > 0;
+    if (TRY(store.execute(insertNote, child.text(), nameOf(kind), note)) > 0)
+        return true;
+    store.logOnCommit(fmt::format(
+        R"({{"event":"agent_note","outcome":"dropped","kind":"{}","reason":"queue_full"}})" "\n", nameOf(kind)));
+    return false;
 }
 
 Result<bool> queueParentNote(Store& store, const SessionSlot& slot, NoteKind kind, std::string_view text)
 {
     assert(store.inTransaction());
     const auto note = parentNoteId(slot, kind, text);
-    if (!note)
-        return false;
-    if (TRY(keepParentNote(store, slot.target.session, kind, *note)))
-        return true;
-    store.logOnCommit(fmt::format(
-        R"({{"event":"agent_note","outcome":"dropped","kind":"{}","reason":"queue_full"}})" "\n", nameOf(kind)));
-    return false;
+    return note && TRY(keepParentNote(store, slot.target.session, kind, *note));
 }
 
 } // namespace korvo::host

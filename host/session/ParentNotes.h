@@ -27,11 +27,12 @@ constexpr auto names(Enumeration<NoteKind>)
 // a turn's id, say. None without a parent to tell, or when that knows of the end already.
 std::optional<std::string> parentNoteId(const SessionSlot& slot, NoteKind kind, std::string_view text);
 
-// False when the table is full and the note was dropped. A newer note takes the place of the last of its kind.
+// False when the table is full and the note was dropped, which is logged. A newer one takes the place of the last of its
+// kind.
 Result<bool> keepParentNote(Store& store, const SessionId& child, NoteKind kind, std::string_view note);
 
-// Both at once, and a dropped note is logged. Whether a note waits now, so that its delivery can begin after the commit.
-// Only within a write transaction.
+// Both at once: whether a note waits now, so that its delivery can begin after the commit. Only within a write
+// transaction.
 Result<bool> queueParentNote(Store& store, const SessionSlot& slot, NoteKind kind, std::string_view text);
 
 } // namespace korvo::host

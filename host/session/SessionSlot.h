@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/SessionTarget.h"
 #include "host/request/Call.h"
 #include "host/request/SessionMembers.h"
 #include "host/session/TurnTracker.h"

@@ -82,9 +82,14 @@ std::int64_t StoreStatement::columnInteger(int column) const
     return sqlite3_column_int64(statement_, column);
 }
 
-bool StoreStatement::columnIsNull(int column) const
+ColumnType StoreStatement::columnType(int column) const
 {
-    return sqlite3_column_type(statement_, column) == SQLITE_NULL;
+    return static_cast<ColumnType>(sqlite3_column_type(statement_, column));
+}
+
+int StoreStatement::columnCount() const
+{
+    return sqlite3_column_count(statement_);
 }
 
 void StoreStatement::release()

@@ -81,6 +81,9 @@ constexpr bool outlivesItsExpression = std::is_lvalue_reference_v<Value> ||
     (std::is_trivially_copyable_v<std::remove_cvref_t<Value>> &&
      (!std::ranges::range<std::remove_cvref_t<Value>> || std::ranges::borrowed_range<std::remove_cvref_t<Value>>));
 
+// SQLite's own numbers.
+enum class ColumnType : std::uint8_t { integer = 1, real = 2, text = 3, blob = 4, null = 5 };
+
 // A prepared statement with its arguments, lent from the cache of `Store::prepare` and given back when it goes. Let it go
 // before the transaction is committed:
 //
@@ -99,7 +102,9 @@ public:
     std::string_view columnText(int column) const; // empty for NULL
     Bytes columnBlob(int column) const;            // empty for NULL
     std::int64_t columnInteger(int column) const;  // 0 for NULL
-    bool columnIsNull(int column) const;
+    bool columnIsNull(int column) const { return columnType(column) == ColumnType::null; }
+    ColumnType columnType(int column) const;
+    int columnCount() const;
 
     // Gives it back early.
     void release();

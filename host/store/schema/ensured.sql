@@ -1,5 +1,6 @@
 -- Made on every start where missing, before the steps from an older version.
 CREATE INDEX IF NOT EXISTS commands_asset_state ON commands(asset,state);
+CREATE INDEX IF NOT EXISTS attention_open ON attention(session,incarnation) WHERE handled=0;
 CREATE INDEX IF NOT EXISTS provider_records_first_sequence ON provider_records(session,incarnation,first_sequence);
 CREATE INDEX IF NOT EXISTS provider_records_last_sequence ON provider_records(session,incarnation,last_sequence);
 CREATE TABLE IF NOT EXISTS attention_request_ids(key BLOB PRIMARY KEY CHECK(length(key)=32),request_id TEXT NOT NULL);

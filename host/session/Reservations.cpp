@@ -1,0 +1,72 @@
+#include "host/session/Reservations.h"
+
+#include "host/store/Store.h"
+
+#include <cassert>
+
+namespace korvo::host {
+namespace {
+
+constexpr std::int64_t retryAfter = 250'000'000;
+
+} // namespace
+
+Result<Reservation> Reservations::begin(ReservationKind kind, std::string_view command, const core::SessionTarget& target)
+{
+    if (held_)
+        return Error::StorageBusy;
+    const auto stored = TRY(readReservationWitness(store_));
+    const bool asLeft = !hasRead_ || stored == read_ || (latest_ && stored == latest_);
+    if (!asLeft)
+        return Error::CorruptStorage;
+    hasRead_ = true;
+    read_ = stored;
+    return Reservation::make(kind, command, target, stored);
+}
+
+Outcome Reservations::witness(Reservation& reservation)
+{
+    TRY(reservation.witness(store_));
+    latest_ = reservation.result();
+    return {};
+}
+
+Outcome Reservations::hold(Reservation reservation, Settle settle)
+{
+    assert(!held_ && reservation.result());
+    held_ = Held{std::move(reservation), std::move(settle)};
+    const Outcome undone = store_.rollback();
+    store_.hold(true);
+    return undone;
+}
+
+Result<bool> Reservations::wasCommitted() const
+{
+    const auto stored = TRY(readReservationWitness(store_));
+    if (stored == held_->reservation.result())
+        return true;
+    if (stored == held_->reservation.expected())
+        return false;
+    return Error::CorruptStorage;
+}
+
+Outcome Reservations::recover(std::int64_t monotonicNow)
+{
+    if (!held_ || monotonicNow < held_->retryAt)
+        return {};
+    held_->retryAt = monotonicNow + retryAfter;
+    TRY(store_.rollback());
+    const bool committed = TRY(wasCommitted());
+    if (committed)
+        TRY(store_.commitBarrier());
+
+    store_.hold(false); // settling writes
+    if (const Outcome settled = held_->settle(committed); !settled) {
+        store_.hold(true);
+        return settled;
+    }
+    held_.reset();
+    return {};
+}
+
+} // namespace korvo::host

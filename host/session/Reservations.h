@@ -1,0 +1,57 @@
+#pragma once
+
+#include "host/session/Reservation.h"
+
+#include <functional>
+
+namespace korvo::host {
+
+// Begins reservations, and keeps the one whose commit failed until it is known what became of it. Until then nothing else
+// is written on this connection and nothing is sent.
+//
+//     auto reservation = TRY(reservations.begin(ReservationKind::Message, command, target));
+//     …
+//     TRY(reservations.witness(reservation)); // last before the commit
+//     if (const Outcome committed = change.commit(); !committed) {
+//         TRY(reservations.hold(std::move(reservation), settle));
+//         return committed;
+//     }
+//     // now the bytes may go
+class Reservations {
+public:
+    // Told whether the commit happened. If so the effect has to follow, otherwise nothing was done and the command waits
+    // again. When this fails it is asked again later.
+    using Settle = std::function<Outcome(bool committed)>;
+
+    explicit Reservations(Store& store) : store_(store) {}
+
+    // `StorageBusy` while one is kept. `CorruptStorage` when somebody else has changed the chain: then nothing may be
+    // written or sent.
+    Result<Reservation> begin(ReservationKind kind, std::string_view command, const core::SessionTarget& target);
+    Outcome witness(Reservation& reservation);
+
+    // Undoes what is left of the transaction. The reservation is witnessed, and none other is kept.
+    Outcome hold(Reservation reservation, Settle settle);
+    bool isHolding() const { return held_.has_value(); }
+
+    // Finds out and settles, at most once in 250 ms; `monotonicNow` is in nanoseconds. `CorruptStorage` when the chain
+    // ends neither with the reservation nor before it: then it is kept for good.
+    Outcome recover(std::int64_t monotonicNow);
+
+private:
+    struct Held {
+        Reservation reservation;
+        Settle settle;
+        std::int64_t retryAt = 0;
+    };
+
+    Result<bool> wasCommitted() const;
+
+    Store& store_;
+    bool hasRead_ = false;
+    std::optional<ReservationWitness> read_;   // the chain's end when it was last read
+    std::optional<ReservationWitness> latest_; // what it became if the latest commit happened
+    std::optional<Held> held_;
+};
+
+} // namespace korvo::host
