@@ -7,7 +7,7 @@ namespace korvo::core {
 namespace {
 
 constexpr std::size_t longestGroup = 4;
-constexpr unsigned bitsPerLevel = 6;
+constexpr unsigned bitsPerLevel = 7;
 constexpr std::size_t parts = std::size_t{1} << bitsPerLevel;
 
 } // namespace

@@ -8,7 +8,7 @@ namespace korvo::core {
 // them. The code goes as far as letters and digits are mixed like chance's; that can show at the end of a long chain.
 //
 // In a chain such as 0 1 0 1 one could begin at each group. Asking about all of them, from left to right, takes time in
-// proportion to the chain: it is surveyed in 64 parts, each part in 64 again when it is reached, and so on.
+// proportion to the chain: it is surveyed in 128 parts, each part in 128 again when it is reached, and so on.
 class GroupedCodes {
 public:
     explicit GroupedCodes(std::string_view text) : text_(text) {}
@@ -28,8 +28,8 @@ private:
     struct Survey {
         std::size_t begin;
         unsigned partBits; // a part has 1 << partBits characters
-        std::array<Walk, 64> starts;
-        std::array<std::int64_t, 65> highestEndFrom; // of the groups that end in this part or a later one
+        std::array<Walk, 128> starts;
+        std::array<std::int64_t, 129> highestEndFrom; // of the groups that end in this part or a later one
     };
 
     std::size_t groupEnd(std::size_t begin) const;
@@ -50,7 +50,7 @@ private:
     std::size_t nextLetter_ = 0;
     std::size_t nextDigit_ = 0;
     std::size_t levels_ = 0;
-    std::array<Survey, 6> surveys_; // of the chain, of the part with `place_`, of the part of that, …
+    std::array<Survey, 5> surveys_; // of the chain, of the part with `place_`, of the part of that, …
 };
 
 } // namespace korvo::core

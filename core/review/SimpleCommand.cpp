@@ -12,17 +12,23 @@ namespace {
 
 constexpr std::size_t maximumWords = 64;
 
+// What the command's redirections and its place in the line tell.
+struct Surroundings {
+    bool readsPipe;
+    bool readsFile;          // < or << feeds its standard input
+    bool endsInSubstitution; // <( follows, whose output it gets as a file
+    bool endsOpen;           // <( or >( follows; more arguments may stand behind, which pass for a command of their own
+};
+
 // A command without its wrappers and redirections.
 struct SimpleCommand {
-    const ShellWord& word;  // that names the program
+    const ShellWord& word; // that names the program
     std::string_view program;
     Words arguments;
-    Words before;           // assignments and wrappers
+    Words before; // assignments and wrappers
     const Unwrapped& wrapping;
+    const Surroundings& around;
     unsigned depth;
-    bool readsPipe;
-    bool readsFile;         // < or << feeds its standard input
-    bool endsInSubstitution; // <( follows, whose output it gets as a file
 };
 
 // Empty when the rules go on; else their answer, which can be that there is nothing to find.
@@ -43,13 +49,19 @@ bool isRedirection(const ShellWord& word)
     return word.redirection != 0;
 }
 
+// The operator alone: its target is the next word, or the file that <( or >( makes.
+bool lacksTarget(const ShellWord& word)
+{
+    return isRedirection(word) && word.redirection == word.text.size();
+}
+
 Words withoutRedirections(Words words, std::array<ShellWord, maximumWords>& buffer)
 {
     std::size_t count = 0;
     for (std::size_t place = 0; place < words.size(); ++place) {
         if (!isRedirection(words[place]))
             buffer[count++] = words[place];
-        else if (words[place].redirection == words[place].text.size())
+        else if (lacksTarget(words[place]))
             ++place; // the target stands by itself
     }
     return {buffer.data(), count};
@@ -132,11 +144,20 @@ bool getsPlaceholder(const SimpleCommand& command)
            (holdsIt(command.word) || (runsScripts(command.program) && std::ranges::any_of(command.arguments, holdsIt)));
 }
 
+// The shell makes the program's name of this, or finds it by a pattern.
+bool isComputedName(const ShellWord& word)
+{
+    const std::string_view text = word.text;
+    const bool isPattern = word.quote == 0 && text == word.raw && !containsWord("[ [[", text) &&
+                           text.find_first_of("*?[{") != text.npos;
+    return isPattern || hasExpansion(text) || (word.quote == 0 && text.starts_with('='));
+}
+
 bool isHidden(const SimpleCommand& command, const ReviewContext& context)
 {
-    const ShellWord& word = command.word;
-    return getsPlaceholder(command) || hasExpansion(word.text) || (word.quote == 0 && word.text.starts_with('=')) ||
-           command.wrapping.indirect || containsWord("busybox su osascript parallel eval", command.program) ||
+    return getsPlaceholder(command) || isComputedName(command.word) || command.wrapping.indirect ||
+           containsWord("busybox su osascript parallel eval", command.program) ||
+           (command.around.endsOpen && containsWord("rm rmdir unlink mv cp ln chmod chown chgrp", command.program)) ||
            hasExpansion(command.wrapping.directory.value_or("")) ||
            std::ranges::any_of(command.arguments, [&](const ShellWord& argument) {
                return hidesValue(argument, command.program, context);
@@ -151,13 +172,13 @@ Finding reviewDownload(const SimpleCommand& command, PipelineState& pipeline)
     const bool downloads = isDownloader(command.program);
     const bool afterDownload = std::exchange(pipeline.afterDownload, downloads);
     const bool isScript =
-        std::exchange(pipeline.processSubstitution, runsScripts(command.program) && command.endsInSubstitution);
+        std::exchange(pipeline.processSubstitution, runsScripts(command.program) && command.around.endsInSubstitution);
     if (isScript)
         return found(downloads ? Risk::RunsDownload : Risk::CannotRead);
     const bool hasOnlyOptions = std::ranges::all_of(command.arguments, [](const ShellWord& word) {
         return word.text.empty() || isOption(word.text);
     });
-    return foundIf(command.readsPipe && afterDownload && runsScripts(command.program) && hasOnlyOptions,
+    return foundIf(command.around.readsPipe && afterDownload && runsScripts(command.program) && hasOnlyOptions,
                    Risk::RunsDownload);
 }
 
@@ -167,20 +188,20 @@ Verdict reviewScript(const SimpleCommand& command, const PipelineState& pipeline
     if (runsInlineCode(command.program, command.arguments))
         return found(Risk::CannotRead);
     if (isInterpreter(command.program)) {
-        if (getsUnknownWords || command.readsFile || readsProgramFromInput(command.arguments))
+        if (getsUnknownWords || command.around.readsFile || readsProgramFromInput(command.arguments))
             return found(Risk::CannotRead);
         return std::nullopt;
     }
     if (isShell(command.program)) {
         if (hasShortOption(command.arguments, "c") || getsUnknownWords)
             return found(Risk::CannotRead);
-        const bool readsInput = command.readsPipe || command.readsFile || readsProgramFromInput(command.arguments);
-        return foundIf(!command.endsInSubstitution && readsInput, Risk::CannotRead);
+        const bool readsInput = command.around.readsPipe || command.around.readsFile || readsProgramFromInput(command.arguments);
+        return foundIf(!command.around.endsInSubstitution && readsInput, Risk::CannotRead);
     }
     if (command.program == "source" || command.program == ".") {
         const bool hasDashes = textAt(command.arguments, 0) == "--";
         const Words arguments = command.arguments.subspan(hasDashes ? 1 : 0);
-        if (arguments.empty() || command.readsFile || command.endsInSubstitution || isInputPath(arguments[0].text))
+        if (arguments.empty() || command.around.readsFile || command.around.endsInSubstitution || isInputPath(arguments[0].text))
             return found(Risk::CannotRead);
     }
     return std::nullopt;
@@ -250,8 +271,7 @@ void showToHook(const SimpleCommand& command, const ReviewContext& context)
         name = {buffer.begin(), std::ranges::transform(name, buffer.begin(), lowered).out};
     std::array<ShellWord, maximumWords> assignments;
     const auto end = std::ranges::copy_if(command.before, assignments.begin(), isAssignment, &ShellWord::text).out;
-    const bool isComputed =
-        hasExpansion(command.word.text) || (command.word.quote == 0 && command.word.text.starts_with('='));
+    const bool isComputed = isComputedName(command.word);
 
     context.hook->see({
         .name = name,
@@ -299,39 +319,29 @@ Finding reviewRules(const SimpleCommand& command, const ReviewContext& context, 
     return reviewProgram(command.program, command.arguments, context);
 }
 
-// What its redirections leave, which have been judged; to the program they are no arguments.
-struct PlainWords {
-    Words words;
-    Finding finding;
-    bool readsFile;
-    bool endsInSubstitution;
-};
-
-Finding reviewPlainCommand(const PlainWords& plain, bool readsPipe, ReviewContext& context, unsigned depth,
-                           PipelineState& pipeline)
+// `inWords` is what the words alone gave away. It counts before the program's own rules.
+Finding reviewPlainCommand(Words words, const Finding& inWords, const Surroundings& around, ReviewContext& context,
+                           unsigned depth, PipelineState& pipeline)
 {
-    const Finding& inWords = plain.finding;
-    const Unwrapped wrapping = unwrap(plain.words);
+    const Unwrapped wrapping = unwrap(words);
     if (wrapping.tooComplex)
         return inWords ? inWords : found(Risk::TooComplex);
     if (wrapping.runsText)
         return found(Risk::CannotRead);
-    if (wrapping.command == plain.words.size()) {
+    if (wrapping.command == words.size()) {
         pipeline.ordinaryCommand = true;
         return wrapping.indirect ? found(Risk::CannotRead) : inWords;
     }
 
-    const ShellWord& word = plain.words[wrapping.command];
+    const ShellWord& word = words[wrapping.command];
     const SimpleCommand command{
         .word = word,
         .program = lastComponent(word.text.substr(word.text.starts_with('\\') ? 1 : 0)),
-        .arguments = plain.words.subspan(wrapping.command + 1),
-        .before = plain.words.first(wrapping.command),
+        .arguments = words.subspan(wrapping.command + 1),
+        .before = words.first(wrapping.command),
         .wrapping = wrapping,
+        .around = around,
         .depth = depth,
-        .readsPipe = readsPipe,
-        .readsFile = plain.readsFile,
-        .endsInSubstitution = plain.endsInSubstitution,
     };
     ReviewContext elsewhere;
     if (wrapping.directory)
@@ -362,13 +372,15 @@ std::optional<CommandFinding> reviewSimpleCommand(std::span<const ShellWord> wor
     if (words.empty() || (words.size() == 1 && words[0].quote == 0 && containsWord("fi done esac", words[0].text)))
         return std::nullopt;
 
-    PlainWords plain{words, reviewWords(words, context), false, marksSubstitution(words.back())};
+    const Finding inWords = reviewWords(words, context);
+    const Surroundings around{.readsPipe = readsPipe,
+                              .readsFile = std::ranges::any_of(words, redirectsInput),
+                              .endsInSubstitution = marksSubstitution(words.back()),
+                              .endsOpen = lacksTarget(words.back())};
     if (std::ranges::none_of(words, isRedirection))
-        return reviewPlainCommand(plain, readsPipe, context, depth, pipeline);
+        return reviewPlainCommand(words, inWords, around, context, depth, pipeline);
     std::array<ShellWord, maximumWords> buffer;
-    plain.words = withoutRedirections(words, buffer);
-    plain.readsFile = std::ranges::any_of(words, redirectsInput);
-    return reviewPlainCommand(plain, readsPipe, context, depth, pipeline);
+    return reviewPlainCommand(withoutRedirections(words, buffer), inWords, around, context, depth, pipeline);
 }
 
 } // namespace korvo::core

@@ -259,7 +259,7 @@ TEST(TerminalInputReview, LooksBehindWrappers)
 TEST(TerminalInputReview, DoesNotTrustWhatItCannotRead)
 {
     expectUnreadable({"echo $(rm -rf /)", "echo `ls`", "echo \"`ls`\"", "echo \"$(ls)\"", "echo x > \"$HOME/y\"",
-                      "ls $DIR", "$X", "=ls", "eval x", "su", "osascript x", "parallel x", "busybox rm x",
+                      "ls $DIR", "$X", "=ls", "eval x", "/bin/r? -rf src", "{rm,-rf,src}", "rm -rf <(:) src", "cp >(:) a /etc/x", "su", "osascript x", "parallel x", "busybox rm x",
                       "echo $HOME/x", "ls ${PWD}/x", "sh", "bash -lc 'make'", "bash -s x", "bash -", "bash /dev/fd/3",
                       "bash <x", "bash -o posix", "echo ls | sh", "bash <(echo hi)", "ls | xargs bash x",
                       "find . -exec bash x \\;", "git bisect run sh x", "python3 -c 'print(1)'", "python",
