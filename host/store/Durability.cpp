@@ -68,8 +68,11 @@ Outcome Durability::start(std::unique_ptr<Store> connection, std::function<void(
     log_ = openEntry(AT_FDCWD, logPath_, O_RDONLY);
     if (!log_)
         return Error::StorageFailed;
-    // The log may be new; from here on only its content is flushed.
-    TRY(flushFolder(current()));
+    // The log may be new, and from here on only its content is flushed.
+    if (!flushPath(folder_)) {
+        lose();
+        return Error::StorageFlushFailed;
+    }
 
     connection_ = std::move(connection);
     wake_ = std::move(wake);
@@ -110,6 +113,8 @@ void Durability::run()
         const bool nobodyWaits = wanted == handled;
         if (nobodyWaits && !checkpointWanted_)
             break;
+        if (logPages_ < checkpointPages)
+            longestLog_ = longestLog; // it has started over
         const bool copyBack = checkpointWanted_ && (nobodyWaits || logPages_ >= longestLog_);
         if (copyBack)
             checkpointWanted_ = false;
@@ -128,28 +133,28 @@ void Durability::run()
 
 void Durability::checkpoint()
 {
-    copyLogBack();
+    copyLogBack(*connection_);
     const int pages = logPages_;
     if (pages < longestLog)
         return;
     // The log starts over only when all of it is copied and the next writer finds it so.
     const std::scoped_lock writers(connection_->database().writer());
-    copyLogBack();
+    copyLogBack(*connection_);
     // A reader that keeps an old state of the database also keeps the log: don't try again at every commit.
-    longestLog_ = std::max(longestLog, logPages_ + checkpointPages);
+    longestLog_ = pages + checkpointPages;
 }
 
-void Durability::copyLogBack()
+void Durability::copyLogBack(Store& connection)
 {
     if (lost())
         return;
-    const int result = sqlite3_wal_checkpoint_v2(connection_->handle(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
+    const int result = sqlite3_wal_checkpoint_v2(connection.handle(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
     // Anything else, such as a busy database, leaves it to the next commit to ask again.
     if ((result & 0xff) == SQLITE_IOERR)
         lose();
 }
 
-Durability::Generation Durability::committed(int logPages)
+Durability::Generation Durability::committed(Store& connection, int logPages)
 {
     const Generation generation = ++current_;
     logPages_ = logPages;
@@ -160,6 +165,8 @@ Durability::Generation Durability::committed(int logPages)
             checkpointWanted_ |= logPages >= checkpointPages;
         }
         work_.notify_one();
+    } else if (logPages >= checkpointPages) {
+        copyLogBack(connection);
     }
     return generation;
 }

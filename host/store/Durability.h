@@ -56,7 +56,7 @@ public:
 
     // The store's connections report here: a commit, after which the log has so many pages; a commit for which SQLite
     // flushed the log itself, so that only the folder is left to flush; a flush that failed inside SQLite.
-    Generation committed(int logPages);
+    Generation committed(Store& connection, int logPages);
     Outcome flushFolder(Generation generation);
     void lose();
 
@@ -66,7 +66,7 @@ public:
 private:
     void run();
     void checkpoint();
-    void copyLogBack();
+    void copyLogBack(Store& connection);
     Outcome flush(Generation upTo);
     template <class Flush>
     Outcome flushWith(Generation upTo, Flush flush);
@@ -83,7 +83,7 @@ private:
     std::atomic<bool> lost_ = false;
     std::atomic<bool> wakeWanted_ = false;
     std::atomic<int> logPages_ = 0;
-    int longestLog_ = 0; // in pages; beyond it the writers are held up
+    int longestLog_ = 0; // in pages; from here on the writers are held up
 
     std::mutex mutex_; // never held during a flush
     std::condition_variable work_;

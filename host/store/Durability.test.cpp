@@ -126,21 +126,24 @@ TEST_F(Durable, NoticesThatItsLogWasTakenAway)
     EXPECT_EQ(store->execute(insertNote, "lost").error(), Error::StorageFlushFailed);
 }
 
+// Each writer writes 20 MB, and the log is to start over after some eight.
 TEST_F(Durable, KeepsTheLogShortUnderSteadyWriting)
 {
-    start();
-    constexpr int notes = 400;
     const std::string tenPages(40'000, 'x');
     const auto write = [&] {
         const auto own = open(Store::Access::readWrite);
-        for (int note = 0; note < notes; ++note)
+        for (int note = 0; note < 500; ++note)
             own->execute(insertNote, tenPages).value();
     };
+    write(); // each commit for itself
+    EXPECT_LT(database.durability().figures().largestLogBytes, 8'000'000);
+
+    start();
     auto other = std::async(std::launch::async, write);
     write();
     other.get();
-    EXPECT_EQ(store->queryInteger(countNotes), 2 * notes);
-    EXPECT_LT(database.durability().figures().largestLogBytes, notes * tenPages.size());
+    EXPECT_LT(database.durability().figures().largestLogBytes, 14'000'000);
+    EXPECT_EQ(store->queryInteger(countNotes), 1500);
 }
 
 } // namespace

@@ -120,7 +120,7 @@ Outcome Store::chooseAutoVacuum()
 int Store::afterCommit(void* store, sqlite3*, const char*, int logPages)
 {
     Store& self = *static_cast<Store*>(store);
-    self.lastCommit_ = self.database_.durability().committed(logPages);
+    self.lastCommit_ = self.database_.durability().committed(self, logPages);
     return SQLITE_OK;
 }
 
