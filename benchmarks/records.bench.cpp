@@ -3,8 +3,8 @@
 
 #include <benchmark/benchmark.h>
 
-// Session records on the client's side. From 1 MB of events to a full screen should take 20 ms; a piece of an answer should
-// cost the same at its beginning and after 500,000 bytes, and a look for work that isn't there next to nothing.
+// Session records on the client's side. From 1 MB of events to a full screen should take 20 ms; a piece of an answer
+// should cost the same at its beginning and after 500,000 bytes, and a look for work that isn't there next to nothing.
 namespace korvo::core {
 namespace {
 
@@ -133,7 +133,9 @@ void reduceAMegabyte(benchmark::State& state)
     for (auto _ : state) {
         korvo_history_init(history.get(), korvo_history_size(), &config, &target, nullptr, 0);
         for (std::size_t at = 0; at < events.size(); at += 32) {
-            if (korvo_history_prepare_reporting(history.get(), &events[at], std::min<std::size_t>(32, events.size() - at), &sink, nullptr) != KORVO_SUCCESS)
+            if (korvo_history_prepare_reporting(history.get(), &events[at],
+                                                std::min<std::size_t>(32, events.size() - at), &sink,
+                                                nullptr) != KORVO_SUCCESS)
                 std::abort();
             korvo_history_resolve(history.get(), KORVO_STORAGE_COMMITTED);
         }

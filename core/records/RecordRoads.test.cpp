@@ -1,4 +1,5 @@
-// One session goes two ways: to the screen, through the projection, and into the client's database, through the history.
+// One session goes two ways: to the screen, through the projection, and into the client's database, through the
+// history.
 #include "core/testing/RandomSession.h"
 #include "core/testing/TestHistory.h"
 
@@ -62,7 +63,8 @@ TEST(RecordRoads, LeadToTheSameItemsHoweverTheEventsAreCut)
             ASSERT_EQ(shown.size(), projection.items.size());
 
             TestHistory history;
-            ASSERT_EQ(history.reduce(events.all(), piece % 31 + 1, piece == 700), KORVO_SUCCESS) << seed << history.reason();
+            ASSERT_EQ(history.reduce(events.all(), piece % 31 + 1, piece == 700), KORVO_SUCCESS)
+                << seed << history.reason();
             std::erase_if(shown, [](const auto& each) { return isOnlyShown(each.second); });
             SCOPED_TRACE(fmt::format("seed {}, events of {} bytes", seed, piece));
             expectSame(stored(history), shown);
@@ -119,7 +121,8 @@ TEST(RecordRoads, LoseNothingWhenMemoryRunsOut)
     TestProjection projection;
     projection.reset();
     for (const SessionEvent& event : events.all())
-        failEachAllocation(projection.lender, [&] { return projection.feed(event); }, [&] { return projection.checkpoint(); });
+        failEachAllocation(
+            projection.lender, [&] { return projection.feed(event); }, [&] { return projection.checkpoint(); });
     TestProjection restored;
     restored.reset();
     const ByteVector checkpoint = projection.checkpoint();
@@ -129,7 +132,12 @@ TEST(RecordRoads, LoseNothingWhenMemoryRunsOut)
 
     TestHistory history;
     for (const SessionEvent& event : events.all()) {
-        failEachAllocation(history.lender, [&] { return history.prepare({&event, 1}); }, [&] { return history.checkpoint(0); });
+        failEachAllocation(
+            history.lender,
+            [&] {
+                return history.prepare({&event, 1});
+            },
+            [&] { return history.checkpoint(0); });
         ASSERT_EQ(history.resolve(KORVO_STORAGE_COMMITTED), KORVO_SUCCESS);
     }
     TestHistory undisturbed;

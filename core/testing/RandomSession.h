@@ -46,7 +46,8 @@ private:
         using enum ProviderRecordKind;
         turn_ = name;
         add(Turn, [](ProviderRecord& r) { r.phase = TurnPhase::Working, r.name = "korvo-turn-state"; });
-        add(Message, [&](ProviderRecord& r) { r.role = MessageRole::User, r.text = turn_, r.origin = RecordOrigin::Human; });
+        add(Message,
+            [&](ProviderRecord& r) { r.role = MessageRole::User, r.text = turn_, r.origin = RecordOrigin::Human; });
         for (std::uint32_t step = 0, steps = 3 + below(5); step < steps; ++step) {
             const std::string id = fmt::format("{}-{}", name, step);
             switch (below(4)) {
@@ -77,7 +78,8 @@ private:
         const ProviderRecordKind kind = below(2) ? Command : FileEdit;
         add(kind, [&](ProviderRecord& r) {
             r.toolId = id, r.toolStatus = ToolStatus::Running, r.name = "tool";
-            r.data.text = kind == Command ? R"({"command":["git","status"]})" : R"({"old_string":"a\nb","new_string":"a\nc"})";
+            r.data.text =
+                kind == Command ? R"({"command":["git","status"]})" : R"({"old_string":"a\nb","new_string":"a\nc"})";
         });
         const bool told = below(2) == 0;
         add(ToolResult, [&](ProviderRecord& r) {
@@ -90,9 +92,11 @@ private:
     void addRequest(const std::string& id)
     {
         using enum ProviderRecordKind;
-        const auto control = [&](ControlStatus status, std::optional<ToolStatus> tool, std::optional<RequestOutcome> outcome) {
+        const auto control = [&](ControlStatus status, std::optional<ToolStatus> tool,
+                                 std::optional<RequestOutcome> outcome) {
             add(Control, [&](ProviderRecord& r) {
-                r.requestId = id, r.controlStatus = status, r.toolStatus = tool, r.outcome = outcome, r.decidedBy = "me";
+                r.requestId = id, r.controlStatus = status, r.toolStatus = tool, r.outcome = outcome,
+                r.decidedBy = "me";
             });
         };
         add(below(2) ? Approval : Question, [&](ProviderRecord& r) { r.requestId = id, r.phase = TurnPhase::Waiting; });

@@ -11,7 +11,10 @@ namespace korvo::core {
 // A session's events as they are made from records: lines, in messages, cut into pieces.
 class RecordEvents {
 public:
-    explicit RecordEvents(const SessionTarget& target = targetOf(1, 1), std::uint64_t after = 0) : target_(target), sequence_(after) {}
+    explicit RecordEvents(const SessionTarget& target = targetOf(1, 1), std::uint64_t after = 0)
+        : target_(target), sequence_(after)
+    {
+    }
 
     // A message with these lines, in events of at most so many bytes.
     RecordEvents& message(std::initializer_list<std::string> lines, std::size_t piece = maximumEventData)
@@ -63,7 +66,8 @@ std::string recordLine(ProviderRecordKind kind, Set set)
     return json::toText(record).value();
 }
 
-inline std::string messageLine(std::string_view text, RecordMode mode = RecordMode::Complete, std::string_view turn = "turn-1")
+inline std::string messageLine(std::string_view text, RecordMode mode = RecordMode::Complete,
+                               std::string_view turn = "turn-1")
 {
     return recordLine(ProviderRecordKind::Message, [&](ProviderRecord& record) {
         record.turnId = turn, record.text = text, record.mode = mode, record.role = MessageRole::Assistant;

@@ -30,7 +30,8 @@ public:
     {
         const korvo_history_config config{1, 0, &lender, TestLender::allocate, TestLender::release, memoryLimit};
         const korvo_target exported = exportTarget(target);
-        return korvo_history_init(state.get(), korvo_history_size(), &config, &exported, checkpoint.data(), checkpoint.size());
+        return korvo_history_init(state.get(), korvo_history_size(), &config, &exported, checkpoint.data(),
+                                  checkpoint.size());
     }
 
     // The program ends and starts again with what the database has.
@@ -119,18 +120,20 @@ public:
 private:
     static constexpr std::uint32_t done = 0, notFound = 1, failed = 2;
 
-    static std::uint32_t lookup(void* context, const korvo_target* target, std::uint32_t keyKind, const std::uint8_t* key,
-                                std::size_t keyLength, korvo_history_entry* entry, std::uint8_t* metadata,
-                                std::size_t capacity, std::uint64_t* length)
+    static std::uint32_t lookup(void* context, const korvo_target* target, std::uint32_t keyKind,
+                                const std::uint8_t* key, std::size_t keyLength, korvo_history_entry* entry,
+                                std::uint8_t* metadata, std::size_t capacity, std::uint64_t* length)
     {
         auto& self = *static_cast<TestHistory*>(context);
         if (self.failAt != 0 && --self.failAt == 0)
             return failed;
         EXPECT_EQ(importTarget(*target), self.target);
-        const std::string name = keyKind == KORVO_HISTORY_ITEM_ID ? hexText({key, keyLength}) : std::string(asText({key, keyLength}));
+        const std::string name =
+            keyKind == KORVO_HISTORY_ITEM_ID ? hexText({key, keyLength}) : std::string(asText({key, keyLength}));
         const auto found = std::ranges::find_if(self.written, [&](const auto& each) {
-            return keyKind == KORVO_HISTORY_ITEM_ID ? each.first == name
-                                                    : each.second.item.pending && each.second.item.field("request") == name;
+            return keyKind == KORVO_HISTORY_ITEM_ID
+                       ? each.first == name
+                       : each.second.item.pending && each.second.item.field("request") == name;
         });
         if (found == self.written.end())
             return notFound;

@@ -26,7 +26,8 @@ struct SeenItem {
     friend bool operator==(const SeenItem&, const SeenItem&) = default;
     friend void PrintTo(const SeenItem& item, std::ostream* to)
     {
-        *to << item.id.substr(0, 8) << " @" << item.sequence << (item.pending ? " pending" : "") << (item.incomplete ? " incomplete" : "");
+        *to << item.id.substr(0, 8) << " @" << item.sequence << (item.pending ? " pending" : "")
+            << (item.incomplete ? " incomplete" : "");
         for (const auto& [name, value] : item.fields)
             *to << ' ' << name << '=' << value.substr(0, 60);
         *to << " \"" << item.text.substr(0, 100) << '"';
@@ -35,7 +36,10 @@ struct SeenItem {
 
 inline SeenItem seeItem(const korvo_projection_item& item)
 {
-    SeenItem seen{.id = hexText(item.id), .sequence = item.sequence, .pending = item.pending == 1, .incomplete = item.text_incomplete == 1};
+    SeenItem seen{.id = hexText(item.id),
+                  .sequence = item.sequence,
+                  .pending = item.pending == 1,
+                  .incomplete = item.text_incomplete == 1};
     const auto text = [&](const char* name, const korvo_text& value) {
         if (value.length != 0)
             seen.fields[name] = std::string(value.bytes, value.length);
@@ -94,7 +98,8 @@ class TestProjection {
 public:
     explicit TestProjection(std::uint64_t itemLimit = 512, std::uint64_t memoryLimit = 67'108'864)
     {
-        const korvo_projection_config config{&lender, TestLender::allocate, TestLender::release, memoryLimit, itemLimit};
+        const korvo_projection_config config{&lender, TestLender::allocate, TestLender::release, memoryLimit,
+                                             itemLimit};
         EXPECT_EQ(korvo_projection_init(state.get(), korvo_projection_size(), &config), KORVO_SUCCESS);
     }
     ~TestProjection() { korvo_projection_deinit(state.get()); }
@@ -138,7 +143,8 @@ public:
         return bytes;
     }
 
-    korvo_status restore(const ByteVector& checkpoint, std::uint64_t accepted, const SessionTarget& target = targetOf(1, 1))
+    korvo_status restore(const ByteVector& checkpoint, std::uint64_t accepted,
+                         const SessionTarget& target = targetOf(1, 1))
     {
         const korvo_target exported = exportTarget(target);
         return korvo_projection_restore(state.get(), &exported, accepted, checkpoint.data(), checkpoint.size());
@@ -149,11 +155,14 @@ public:
     {
         const korvo_projection_visitor visitor{
             .context = this,
-            .turn = [](void* self, const korvo_projection_turn* turn) { static_cast<TestProjection*>(self)->take(*turn); },
-            .item = [](void* self, const korvo_projection_item* item) { static_cast<TestProjection*>(self)->take(*item); },
-            .text = [](void* self, std::uint32_t place, const std::uint8_t* bytes, std::size_t length) {
-                static_cast<TestProjection*>(self)->next.at(place).text += asText({bytes, length});
-            },
+            .turn = [](void* self,
+                       const korvo_projection_turn* turn) { static_cast<TestProjection*>(self)->take(*turn); },
+            .item = [](void* self,
+                       const korvo_projection_item* item) { static_cast<TestProjection*>(self)->take(*item); },
+            .text =
+                [](void* self, std::uint32_t place, const std::uint8_t* bytes, std::size_t length) {
+                    static_cast<TestProjection*>(self)->next.at(place).text += asText({bytes, length});
+                },
         };
         const auto reused = [](void* self, std::uint32_t place, std::uint64_t previous, std::uint32_t turn) {
             auto& view = *static_cast<TestProjection*>(self);
@@ -170,7 +179,8 @@ public:
     const SeenItem* find(ProviderRecordKind kind)
     {
         visit();
-        const auto found = std::ranges::find_if(items, [&](const SeenItem& item) { return item.field("kind") == nameOf(kind); });
+        const auto found =
+            std::ranges::find_if(items, [&](const SeenItem& item) { return item.field("kind") == nameOf(kind); });
         return found == items.end() ? nullptr : &*found;
     }
 
@@ -184,7 +194,13 @@ private:
     void take(const korvo_projection_turn& turn)
     {
         EXPECT_EQ(turn.position, turns.size());
-        turns.push_back({std::string(turn.id.bytes, turn.id.length), turn.phase, turn.origin, turn.started_at, turn.ended_at, turn.active == 1, {}});
+        turns.push_back({std::string(turn.id.bytes, turn.id.length),
+                         turn.phase,
+                         turn.origin,
+                         turn.started_at,
+                         turn.ended_at,
+                         turn.active == 1,
+                         {}});
     }
 
     void take(const korvo_projection_item& item) { addItem(item.position, item.turn, seeItem(item)); }

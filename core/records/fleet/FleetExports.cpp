@@ -74,7 +74,8 @@ FleetState* findState(void* memory, std::initializer_list<Memory> outputs = {}, 
 
 korvo_fleet_host_observation exportHost(const FleetSchedule::HostObservation& host)
 {
-    return {host.pending, host.inFlight, host.paused, host.neverServed, host.oldestWait, host.withoutClock, host.eligible};
+    return {host.pending,    host.inFlight,     host.paused,  host.neverServed,
+            host.oldestWait, host.withoutClock, host.eligible};
 }
 
 } // namespace

@@ -22,8 +22,8 @@ struct FleetPage {
     bool retired = false; // the host doesn't know the session any more
 };
 
-// The page that answers `request` for the events after a cursor. Its events are checked to be exactly those from there to
-// the page's own cursor. `Malformed`, `WrongTarget`, `BufferTooSmall` when the scratch memory runs out.
+// The page that answers `request` for the events after a cursor. Its events are checked to be exactly those from there
+// to the page's own cursor. `Malformed`, `WrongTarget`, `BufferTooSmall` when the scratch memory runs out.
 Result<FleetPage> readFleetPage(Bytes answer, std::string_view request, const SessionTarget& target,
                                 std::uint64_t after, MutableBytes scratch);
 

@@ -39,7 +39,8 @@ TEST(FleetHeads, AreReadForTheHostThatWasAsked)
     };
     ASSERT_EQ(status(heads(128)), KORVO_SUCCESS);
     EXPECT_EQ(count, 128u);
-    EXPECT_EQ(importTarget(read[127].target), (SessionTarget{target.host, idOf<SessionId>(127), idOf<IncarnationId>(9)}));
+    EXPECT_EQ(importTarget(read[127].target),
+              (SessionTarget{target.host, idOf<SessionId>(127), idOf<IncarnationId>(9)}));
     EXPECT_EQ(read[127].cursor, 227u);
 
     ByteVector list = heads(3);
@@ -153,7 +154,8 @@ TEST(FleetPage, IsReadAsJsonToo)
         {ok("12", "true", encoded.substr(1)), KORVO_MALFORMED},
         {answer(R"("ok":false,"error":"HistoryPruned","reset_after":10)"), KORVO_MALFORMED},
         {answer(R"("ok":false,"error":"StorageFailed")"), KORVO_MALFORMED},
-        {answer(R"("ok":false,"error":"HistoryPruned","reset_after":40)", "00000003030303030303030303030303"), KORVO_WRONG_TARGET},
+        {answer(R"("ok":false,"error":"HistoryPruned","reset_after":40)", "00000003030303030303030303030303"),
+         KORVO_WRONG_TARGET},
         {R"({"ok":false,"id":"id-8","error":"SessionNotFound"})", KORVO_MALFORMED},
         {R"({"ok":true,"id":"id-7"})", KORVO_WRONG_TARGET},
         {"KRV", KORVO_MALFORMED},

@@ -29,14 +29,16 @@ struct Model {
 
     Host* host(const HostId& id)
     {
-        const auto found = std::ranges::find_if(hosts, [&](const Host& each) { return each.occupied && each.id == id; });
+        const auto found =
+            std::ranges::find_if(hosts, [&](const Host& each) { return each.occupied && each.id == id; });
         return found == hosts.end() ? nullptr : &*found;
     }
 
     void remove(Item& item)
     {
         item.occupied = false;
-        if (std::ranges::none_of(items, [&](const Item& each) { return each.occupied && each.target.host == item.target.host; }))
+        if (std::ranges::none_of(
+                items, [&](const Item& each) { return each.occupied && each.target.host == item.target.host; }))
             *host(item.target.host) = {};
     }
 
@@ -91,7 +93,8 @@ struct Model {
 
     korvo_status complete(std::uint64_t ticket, std::uint64_t committed, std::uint32_t ending)
     {
-        const auto found = std::ranges::find_if(items, [&](const Item& item) { return item.occupied && item.serial == ticket; });
+        const auto found =
+            std::ranges::find_if(items, [&](const Item& item) { return item.occupied && item.serial == ticket; });
         if (ticket == 0 || found == items.end())
             return KORVO_STALE_TICKET;
         if (ending == KORVO_FLEET_COMMITTED && committed <= found->after)
@@ -149,7 +152,8 @@ TEST_F(FleetScheduleTest, ServesComputersInTurnAndOneRequestEach)
         EXPECT_EQ(importTarget(given[i].target).host, idOf<HostId>(i + 1));
 
     EXPECT_EQ(complete(given[0].ticket.serial, 0, KORVO_FLEET_COMMITTED), KORVO_INVALID_ARGUMENT);
-    EXPECT_EQ(korvo_fleet_complete(state.get(), 78, given[0].ticket.serial, 5, KORVO_FLEET_COMMITTED), KORVO_STALE_TICKET);
+    EXPECT_EQ(korvo_fleet_complete(state.get(), 78, given[0].ticket.serial, 5, KORVO_FLEET_COMMITTED),
+              KORVO_STALE_TICKET);
     EXPECT_EQ(complete(given[0].ticket.serial, 5, KORVO_FLEET_COMMITTED), KORVO_SUCCESS);
     EXPECT_EQ(complete(given[0].ticket.serial, 5, KORVO_FLEET_COMMITTED), KORVO_STALE_TICKET);
     EXPECT_EQ(importTarget(next()->target).host, idOf<HostId>(5));
@@ -233,7 +237,9 @@ TEST_F(FleetScheduleTest, AgreesWithAModelOverALongRandomRun)
         }
         case 6:
         case 7: {
-            const std::uint64_t ticket = tickets[tickets.size() - 1 - below(static_cast<std::uint32_t>(std::min<std::size_t>(tickets.size(), 6)))];
+            const std::uint64_t ticket =
+                tickets[tickets.size() - 1 -
+                        below(static_cast<std::uint32_t>(std::min<std::size_t>(tickets.size(), 6)))];
             const std::uint64_t committed = below(20);
             const std::uint32_t ending = below(3);
             ASSERT_EQ(complete(ticket, committed, ending), model.complete(ticket, committed, ending));

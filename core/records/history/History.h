@@ -5,8 +5,9 @@
 
 namespace korvo::core {
 
-// One session's events made into items for the caller's database, in two steps: a page is prepared, and counts as reduced
-// once the caller has stored its items and says so. Throws std::bad_alloc when there is no memory, and is then as before.
+// One session's events made into items for the caller's database, in two steps: a page is prepared, and counts as
+// reduced once the caller has stored its items and says so. Throws std::bad_alloc when there is no memory, and is then
+// as before.
 class History {
 public:
     History(const SessionTarget& target, std::pmr::memory_resource& memory) : target_(target), committed_(memory) {}
@@ -17,8 +18,8 @@ public:
         std::uint32_t line = 0;
     };
 
-    // Events reduced before are passed over, and when all were, nothing is prepared. `StorageUnresolved` while a step waits
-    // for its outcome; else `WrongTarget`, `InvalidEvent`, `SequenceGap`, or why a record is refused.
+    // Events reduced before are passed over, and when all were, nothing is prepared. `StorageUnresolved` while a step
+    // waits for its outcome; else `WrongTarget`, `InvalidEvent`, `SequenceGap`, or why a record is refused.
     Outcome prepare(std::span<const SessionEvent> events, const korvo_history_sink& sink, Stop& stop);
 
     // Goes on behind event number `after`: those up to it can't be had. `InvalidCheckpoint` unless it lies ahead.
@@ -44,7 +45,8 @@ private:
     template <class... Argument>
     OwnedCursor makeCursor(Argument&... argument)
     {
-        return OwnedCursor(std::pmr::polymorphic_allocator<>(&committed_.stream.memory()).new_object<HistoryCursor>(argument...));
+        return OwnedCursor(
+            std::pmr::polymorphic_allocator<>(&committed_.stream.memory()).new_object<HistoryCursor>(argument...));
     }
 
     SessionTarget target_;

@@ -15,10 +15,12 @@ std::string tool(ProviderRecordKind kind, std::optional<ToolStatus> status, std:
     });
 }
 
-std::string reply(ControlStatus status, std::optional<ToolStatus> toolStatus = {}, std::optional<RequestOutcome> outcome = {})
+std::string reply(ControlStatus status, std::optional<ToolStatus> toolStatus = {},
+                  std::optional<RequestOutcome> outcome = {})
 {
     return recordLine(Control, [&](ProviderRecord& r) {
-        r.turnId = "turn-1", r.requestId = "r1", r.controlStatus = status, r.toolStatus = toolStatus, r.outcome = outcome;
+        r.turnId = "turn-1", r.requestId = "r1", r.controlStatus = status, r.toolStatus = toolStatus,
+        r.outcome = outcome;
     });
 }
 
@@ -29,7 +31,8 @@ TEST(History, StoresAPageInTwoSteps)
 {
     TestHistory history;
     RecordEvents events;
-    events.message({messageLine("Hello "), messageLine("wor", RecordMode::Delta)}).message({messageLine("ld", RecordMode::Delta)});
+    events.message({messageLine("Hello "), messageLine("wor", RecordMode::Delta)})
+        .message({messageLine("ld", RecordMode::Delta)});
     ASSERT_EQ(history.prepare(events.all()), KORVO_SUCCESS);
     EXPECT_EQ(history.info().prepared, 1u);
     EXPECT_EQ(history.info().prepared_cursor, 2u);
@@ -98,12 +101,15 @@ TEST(History, GoesOnAfterAGap)
         history.restart();
 
         RecordEvents after(targetOf(1, 1), 50);
-        after.bytes(rest + "\n", 8).moreBytes(messageLine("whole") + "\n").message({messageLine("new", RecordMode::Delta)});
+        after.bytes(rest + "\n", 8)
+            .moreBytes(messageLine("whole") + "\n")
+            .message({messageLine("new", RecordMode::Delta)});
         ASSERT_EQ(history.reduce(after.all(), 1, true), KORVO_SUCCESS) << rest;
         EXPECT_EQ(history.items.size(), 3u);
         EXPECT_EQ(history.info().omitted_from, 51u);
         EXPECT_EQ(history.info().omitted_through, 50u + std::max<std::size_t>(1, (rest.size() + 8) / 8));
-        const auto incomplete = std::ranges::count_if(history.items, [](const auto& each) { return each.second.item.incomplete; });
+        const auto incomplete =
+            std::ranges::count_if(history.items, [](const auto& each) { return each.second.item.incomplete; });
         EXPECT_EQ(incomplete, 1);
     }
     TestHistory history;
@@ -128,7 +134,8 @@ TEST(History, SaysWhereAPageFailedAndStaysAsItWas)
     std::string manyLines = "\n";
     for (int i = 0; i < 65; ++i)
         manyLines += R"({"version":1,"provider":"claude","kind":"status"})" "\n";
-    const auto event = [&](std::uint64_t sequence, std::string_view data, const MessageId& message, std::uint32_t kind = 5) {
+    const auto event = [&](std::uint64_t sequence, std::string_view data, const MessageId& message,
+                           std::uint32_t kind = 5) {
         return SessionEvent{targetOf(1, 1), sequence, message, kind, asBytes(data)};
     };
     const std::string sound = messageLine("more") + "\n";
@@ -283,10 +290,23 @@ TEST(ItemMetadata, KeepsEveryField)
     for (const std::size_t absent : {12, 16, 20, 24, 48, 64, 68, 92, 96, 100, 104, 108, 112, 116})
         EXPECT_EQ(loadLittleEndian<std::uint32_t>(empty.data() + absent), 0xFFFFFFFFu) << absent;
 
-    item = {.provider = AgentKind::Terminal, .kind = Approval, .role = MessageRole::Assistant, .phase = TurnPhase::Uncertain,
-            .toolStatus = ToolStatus::Unknown, .origin = RecordOrigin::Background, .serverSide = true, .exitStatus = -7,
-            .admittedAt = 5, .outcome = RequestOutcome::Closed, .decidedAt = 6, .decidedLocally = true, .canApprove = false,
-            .risk = CommandRisk::Destructive, .exitCode = 0, .duration = 0, .answerDelivery = AnswerDelivery::Rejected,
+    item = {.provider = AgentKind::Terminal,
+            .kind = Approval,
+            .role = MessageRole::Assistant,
+            .phase = TurnPhase::Uncertain,
+            .toolStatus = ToolStatus::Unknown,
+            .origin = RecordOrigin::Background,
+            .serverSide = true,
+            .exitStatus = -7,
+            .admittedAt = 5,
+            .outcome = RequestOutcome::Closed,
+            .decidedAt = 6,
+            .decidedLocally = true,
+            .canApprove = false,
+            .risk = CommandRisk::Destructive,
+            .exitCode = 0,
+            .duration = 0,
+            .answerDelivery = AnswerDelivery::Rejected,
             .notice = ProviderNotice{ProviderLimitReason::ProviderError, NoticeRecovery::Warning, 0, 4294967295}};
     for (const ItemText& text : itemTexts)
         item.*text.place = SharedText("7", memory);
@@ -308,7 +328,8 @@ TEST(ItemMetadata, KeepsEveryField)
     const Bytes noDetail = writeMetadata(item, arena).value();
     EXPECT_EQ(refusal({noDetail.begin(), noDetail.end()}), Error::RecordLimit);
     item.name = item.detail = SharedText(std::string(2'097'152, 'x'), memory);
-    item.output = SharedText(std::string(largestMetadata - writeMetadata({}, arena)->size() - 2 * 2'097'152 - 12, 'x'), memory);
+    item.output =
+        SharedText(std::string(largestMetadata - writeMetadata({}, arena)->size() - 2 * 2'097'152 - 12, 'x'), memory);
     EXPECT_EQ(writeMetadata(item, arena)->size(), largestMetadata);
     item.output = SharedText(item.output.view(), memory, "x");
     EXPECT_EQ(writeMetadata(item, arena).error(), Error::RecordLimit);

@@ -17,10 +17,11 @@ struct HistoryCursor {
 
 // The cursor as the caller stores it, beside the items that belong to it.
 std::size_t checkpointSize(const HistoryCursor& cursor);
-Outcome writeCheckpoint(const SessionTarget& target, const HistoryCursor& cursor, MutableBytes into); // `BufferTooSmall`
+Outcome writeCheckpoint(const SessionTarget& target, const HistoryCursor& cursor,
+                        MutableBytes into); // `BufferTooSmall`
 
-// Into a new cursor. `RecordLimit`, `InvalidCheckpoint`, `UnsupportedVersion`, `InvalidStoredItem`, `WrongTarget`. Throws
-// std::bad_alloc when there is no memory.
+// Into a new cursor. `RecordLimit`, `InvalidCheckpoint`, `UnsupportedVersion`, `InvalidStoredItem`, `WrongTarget`.
+// Throws std::bad_alloc when there is no memory.
 Outcome readCheckpoint(Bytes checkpoint, const SessionTarget& target, HistoryCursor& into);
 
 } // namespace korvo::core

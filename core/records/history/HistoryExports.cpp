@@ -9,7 +9,8 @@ namespace {
 
 using Config = korvo_history_config;
 static_assert(sizeof(Config) == 40 && offsetof(Config, version) == 0 && offsetof(Config, context) == 8);
-static_assert(offsetof(Config, allocate) == 16 && offsetof(Config, release) == 24 && offsetof(Config, memory_limit) == 32);
+static_assert(offsetof(Config, allocate) == 16 && offsetof(Config, release) == 24 &&
+              offsetof(Config, memory_limit) == 32);
 
 using Progress = korvo_history_progress;
 static_assert(sizeof(Progress) == 144);
@@ -26,7 +27,8 @@ static_assert(offsetof(Progress, partial) == 108);
 static_assert(offsetof(Progress, plan_digest) == 112);
 
 using Report = korvo_history_report;
-static_assert(sizeof(Report) == 24 && offsetof(Report, sequence) == 0 && offsetof(Report, line) == 8 && offsetof(Report, reason) == 16);
+static_assert(sizeof(Report) == 24 && offsetof(Report, sequence) == 0 && offsetof(Report, line) == 8 &&
+              offsetof(Report, reason) == 16);
 
 static_assert(sizeof(korvo_retention_range) == 64 && offsetof(korvo_retention_range, after) == 48);
 static_assert(offsetof(korvo_retention_range, through) == 56);
@@ -197,7 +199,8 @@ korvo_status korvo_history_prepare_reporting(void* memory, const korvo_event* ev
     const Outcome outcome =
         whileBusy(*state, [&](History& history) { return history.prepare(std::span(page).first(count), *sink, stop); });
     if (report != nullptr)
-        *report = outcome ? korvo_history_report{} : korvo_history_report{stop.sequence, stop.line, errorName(outcome.error()).data()};
+        *report = outcome ? korvo_history_report{}
+                          : korvo_history_report{stop.sequence, stop.line, errorName(outcome.error()).data()};
     return statusOf(outcome, statuses);
 }
 

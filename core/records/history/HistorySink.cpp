@@ -9,7 +9,8 @@ namespace korvo::core {
 namespace {
 
 using Sink = korvo_history_sink;
-static_assert(sizeof(Sink) == 24 && offsetof(Sink, context) == 0 && offsetof(Sink, lookup) == 8 && offsetof(Sink, store) == 16);
+static_assert(sizeof(Sink) == 24 && offsetof(Sink, context) == 0 && offsetof(Sink, lookup) == 8 &&
+              offsetof(Sink, store) == 16);
 
 using Entry = korvo_history_entry;
 static_assert(offsetof(Entry, target) == 0);
@@ -58,9 +59,10 @@ Result<HistoryEntry> importEntry(const Entry& entry, const SessionTarget& target
     };
     if (imported.target != target)
         return Error::WrongTarget;
-    const bool linesFit = std::max({entry.first_line, entry.revision_line, entry.epoch_line}) < HistoryCursor::mostLines;
-    const bool inOrder = entry.first_sequence >= 1 && entry.epoch_sequence >= 1 && imported.first <= imported.revision &&
-                         imported.epoch <= imported.revision;
+    const bool linesFit =
+        std::max({entry.first_line, entry.revision_line, entry.epoch_line}) < HistoryCursor::mostLines;
+    const bool inOrder = entry.first_sequence >= 1 && entry.epoch_sequence >= 1 &&
+                         imported.first <= imported.revision && imported.epoch <= imported.revision;
     if (!linesFit || !inOrder || entry.revision_sequence > HistoryCursor::lastSequence ||
         entry.text_bytes > HistoryCursor::lastSequence || entry.pending > 1 || entry.incomplete > 1)
         return Error::InvalidStoredItem;
@@ -122,9 +124,8 @@ Outcome HistorySink::store(const HistoryEntry& entry, const ItemValue& value, Te
                                                      .pending = entry.pending,
                                                      .textIncomplete = entry.incomplete});
     const Bytes metadata = TRY(writeMetadata(value, arena));
-    const std::uint32_t answer =
-        sink_.store(sink_.context, &exported, &fields, metadata.data(), metadata.size(), static_cast<std::int32_t>(change),
-                    asBytes(text).data(), text.size());
+    const std::uint32_t answer = sink_.store(sink_.context, &exported, &fields, metadata.data(), metadata.size(),
+                                             static_cast<std::int32_t>(change), asBytes(text).data(), text.size());
     return answer == stored ? Outcome() : Error::StorageFailed;
 }
 

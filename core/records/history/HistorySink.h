@@ -21,7 +21,8 @@ public:
     {
     }
 
-    // None when there is no such item. `StorageFailed`, `WrongTarget`, `InvalidStoredItem` or why its metadata is refused.
+    // None when there is no such item. `StorageFailed`, `WrongTarget`, `InvalidStoredItem` or why its metadata is
+    // refused.
     Result<std::optional<Stored>> findItem(const ItemId& id, Arena& arena) const;
     Result<std::optional<Stored>> findOpenRequest(std::string_view requestId, Arena& arena) const;
 

@@ -66,17 +66,19 @@ Outcome HistoryStep::take(const ProviderRecord& record, Arena& arena)
 
     const ItemValue* const base = stored ? &stored->value : nullptr;
     const ItemValue value = TRY(mergeItem(record, TRY(readDetail(record, arena)), base, stream.memory()));
-    HistoryEntry entry = stored ? stored->entry : HistoryEntry{.target = target_, .id = own, .first = here(), .epoch = here()};
+    HistoryEntry entry =
+        stored ? stored->entry : HistoryEntry{.target = target_, .id = own, .first = here(), .epoch = here()};
     const TextChange change = changeText(record, here(), cursor_.segmentAfter, stored.has_value(), entry);
     const RequestReply reply = requestReply(record);
     const bool reopens = reply == RequestReply::Sent || reply == RequestReply::Rejected;
-    entry.pending = record.kind == Question || record.kind == Approval || (reopens && base != nullptr && base->isRequest());
+    entry.pending =
+        record.kind == Question || record.kind == Approval || (reopens && base != nullptr && base->isRequest());
     entry.revision = here();
     return sink_.store(entry, value, change, record.text.value_or(""), arena);
 }
 
-// The open request that the record answers. A decision that the agent confirms late belongs to the request that was closed
-// before, which is found by its turn.
+// The open request that the record answers. A decision that the agent confirms late belongs to the request that was
+// closed before, which is found by its turn.
 Result<std::optional<HistoryStep::Stored>> HistoryStep::findRequest(const ProviderRecord& record, Arena& arena) const
 {
     if (requestReply(record) == RequestReply::None || !record.requestId)

@@ -5,7 +5,8 @@
 
 namespace korvo::core {
 
-// Takes a session's records one by one: finds the item that each belongs to in the caller's database, and stores it anew.
+// Takes a session's records one by one: finds the item that each belongs to in the caller's database, and stores it
+// anew.
 class HistoryStep final : public RecordTaker {
 public:
     HistoryStep(const SessionTarget& target, HistoryCursor& cursor, const HistorySink& sink)

@@ -22,7 +22,10 @@ public:
     template <class Code>
     void code(Code value) { writer_.littleEndian(static_cast<std::uint32_t>(value)); }
     template <class Code>
-    void code(const std::optional<Code>& value) { writer_.littleEndian(value ? static_cast<std::uint32_t>(*value) : absentCode); }
+    void code(const std::optional<Code>& value)
+    {
+        writer_.littleEndian(value ? static_cast<std::uint32_t>(*value) : absentCode);
+    }
     void number(const std::optional<std::int32_t>& value)
     {
         flag(value.has_value());
@@ -119,7 +122,8 @@ public:
 
     std::string_view text(const ItemText& rules)
     {
-        const std::string_view text = asText(bytes(number32(static_cast<std::uint32_t>(rules.most), Error::RecordLimit)));
+        const std::string_view text =
+            asText(bytes(number32(static_cast<std::uint32_t>(rules.most), Error::RecordLimit)));
         if (!isUtf8(text) || (!rules.mayHoldZeros && text.contains('\0')))
             fail(Error::InvalidStoredItem);
         return text;

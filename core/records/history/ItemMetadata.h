@@ -12,7 +12,8 @@ constexpr std::size_t largestMetadata = 4'292'608;
 Result<Bytes> writeMetadata(const ItemValue& value, Arena& arena);
 
 // `InvalidCheckpoint` for a record that ends too early or too late, `UnsupportedVersion`, `RecordLimit`,
-// `InvalidStoredItem`, `InvalidProviderField`, or what is wrong with its detail. Throws std::bad_alloc when there is no memory.
+// `InvalidStoredItem`, `InvalidProviderField`, or what is wrong with its detail. Throws std::bad_alloc when there is no
+// memory.
 Result<ItemValue> readMetadata(Bytes metadata, Arena& arena, std::pmr::memory_resource& memory);
 
 } // namespace korvo::core

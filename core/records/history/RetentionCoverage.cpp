@@ -24,7 +24,8 @@ Result<bool> coversRetention(const SessionTarget& target, std::uint64_t after, s
         if (importTarget(range.target) != target)
             return Error::WrongTarget;
         const std::pair bounds(range.after, range.through);
-        if (range.after >= range.through || range.through > HistoryCursor::lastSequence || (previous && bounds <= *previous))
+        if (range.after >= range.through || range.through > HistoryCursor::lastSequence ||
+            (previous && bounds <= *previous))
             return Error::Malformed;
         previous = bounds;
         if (range.after <= reached)

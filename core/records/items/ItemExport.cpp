@@ -78,7 +78,8 @@ std::optional<StepState> toolState(ToolStatus status, std::optional<std::int32_t
     case ToolStatus::Pending:
     case ToolStatus::Running: return StepState::Running;
     case ToolStatus::Completed: return stateAfter(exitCode.value_or(0));
-    case ToolStatus::Failed: return exitCode && stateAfter(*exitCode) == StepState::Stopped ? StepState::Stopped : StepState::Failed;
+    case ToolStatus::Failed:
+        return exitCode && stateAfter(*exitCode) == StepState::Stopped ? StepState::Stopped : StepState::Failed;
     case ToolStatus::Denied: return StepState::Denied;
     case ToolStatus::Interrupted:
     case ToolStatus::Unknown: return StepState::Stopped;
@@ -142,7 +143,8 @@ void exportNotice(const ItemValue& value, korvo_projection_item& item)
     item.notice_recovery = static_cast<std::int32_t>(notice.recovery);
     if (notice.resetsAt && *notice.resetsAt <= latest / 1000)
         item.notice_resets_at = *notice.resetsAt * 1000;
-    if (notice.retryDelay && value.admittedAt && *value.admittedAt <= static_cast<std::uint64_t>(latest - *notice.retryDelay))
+    if (notice.retryDelay && value.admittedAt &&
+        *value.admittedAt <= static_cast<std::uint64_t>(latest - *notice.retryDelay))
         item.notice_retry_at = static_cast<std::int64_t>(*value.admittedAt + *notice.retryDelay);
 }
 

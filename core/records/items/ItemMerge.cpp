@@ -49,7 +49,8 @@ std::optional<RequestOutcome> newOutcome(const ProviderRecord& record, RequestRe
         return record.outcome;
     if (record.controlStatus == ControlStatus::Cancelled)
         return RequestOutcome::Withdrawn;
-    return record.controlStatus == ControlStatus::Success ? record.outcome.value_or(RequestOutcome::Closed) : record.outcome;
+    return record.controlStatus == ControlStatus::Success ? record.outcome.value_or(RequestOutcome::Closed)
+                                                          : record.outcome;
 }
 
 class Merge {

@@ -11,13 +11,13 @@ struct RecordDetail {
     std::optional<ToolValues> tools; // none: not looked for
 };
 
-// The item after a record that belongs to it; `base` is null for a new one. `ToolOutcomeConflict` when the tool has ended in
-// another way already. Throws std::bad_alloc when there is no memory.
+// The item after a record that belongs to it; `base` is null for a new one. `ToolOutcomeConflict` when the tool has
+// ended in another way already. Throws std::bad_alloc when there is no memory.
 Result<ItemValue> mergeItem(const ProviderRecord& record, const RecordDetail& detail, const ItemValue* base,
                             std::pmr::memory_resource& memory);
 
-// The item of a tool whose end another record tells: its result, or the end of its turn. Nothing but status and duration
-// change.
+// The item of a tool whose end another record tells: its result, or the end of its turn. Nothing but status and
+// duration change.
 Result<ItemValue> endTool(const ItemValue& tool, ToolStatus status, std::optional<std::int64_t> at);
 
 } // namespace korvo::core

@@ -32,10 +32,12 @@ ItemValue merged(std::initializer_list<ProviderRecord> records)
 
 ProviderRecord approval(std::int64_t at = 100)
 {
-    return record(Approval, [&](auto& r) { r.turnId = "turn", r.requestId = "r", r.at = at, r.phase = TurnPhase::Waiting; });
+    return record(Approval,
+                  [&](auto& r) { r.turnId = "turn", r.requestId = "r", r.at = at, r.phase = TurnPhase::Waiting; });
 }
 
-ProviderRecord control(ControlStatus status, std::optional<ToolStatus> tool = {}, std::optional<RequestOutcome> outcome = {})
+ProviderRecord control(ControlStatus status, std::optional<ToolStatus> tool = {},
+                       std::optional<RequestOutcome> outcome = {})
 {
     return record(Control, [&](auto& r) {
         r.requestId = "r", r.controlStatus = status, r.toolStatus = tool, r.outcome = outcome, r.at = 200;
@@ -52,7 +54,9 @@ TEST(ItemMerge, LetsAToolEndOnce)
         {std::nullopt, Running, Running}, {Running, std::nullopt, Running}, {Running, Completed, Completed},
         {Completed, Running, Completed},  {Completed, Unknown, Completed},  {Unknown, Failed, Failed},
     };
-    const auto tool = [](std::optional<ToolStatus> status) { return record(ToolCall, [&](auto& r) { r.toolStatus = status; }); };
+    const auto tool = [](std::optional<ToolStatus> status) {
+        return record(ToolCall, [&](auto& r) { r.toolStatus = status; });
+    };
     for (const auto& each : cases)
         EXPECT_EQ(merged({tool(each.before), tool(each.now)}).toolStatus, each.after);
     const ItemValue completed = merged({tool(Completed)});
@@ -93,8 +97,10 @@ TEST(ItemMerge, FollowsARequestToItsEnd)
     EXPECT_EQ(outcomes({approval(), control(Success)}), RequestOutcome::Closed);
     EXPECT_EQ(outcomes({approval(), control(Cancelled)}), RequestOutcome::Withdrawn);
     EXPECT_EQ(outcomes({approval(), control(Success, {}, RequestOutcome::Denied), withdrawn}), RequestOutcome::Denied);
-    EXPECT_EQ(outcomes({approval(), withdrawn, control(Success, {}, RequestOutcome::Approved)}), RequestOutcome::Approved);
-    EXPECT_EQ(outcomes({approval(), withdrawn, control(Success, {}, RequestOutcome::Closed)}), RequestOutcome::Withdrawn);
+    EXPECT_EQ(outcomes({approval(), withdrawn, control(Success, {}, RequestOutcome::Approved)}),
+              RequestOutcome::Approved);
+    EXPECT_EQ(outcomes({approval(), withdrawn, control(Success, {}, RequestOutcome::Closed)}),
+              RequestOutcome::Withdrawn);
 
     const ItemValue decided = merged({approval(), control(Success, {}, RequestOutcome::Approved)});
     EXPECT_EQ(decided.kind, Approval);
@@ -103,7 +109,9 @@ TEST(ItemMerge, FollowsARequestToItsEnd)
     EXPECT_EQ(decided.decidedAt, 200u);
     EXPECT_EQ(decided.decidedBy.view(), "someone");
     EXPECT_EQ(merged({approval(), withdrawn}).decidedBy.view(), "");
-    EXPECT_EQ(merged({record(Question, [](auto& r) { r.requestId = "r", r.outcome = RequestOutcome::Answered; })}).outcome, std::nullopt);
+    EXPECT_EQ(
+        merged({record(Question, [](auto& r) { r.requestId = "r", r.outcome = RequestOutcome::Answered; })}).outcome,
+        std::nullopt);
 }
 
 TEST(ItemMerge, OpensARequestAgainWhenTheAgentRefusesTheAnswer)
@@ -120,8 +128,9 @@ TEST(ItemMerge, OpensARequestAgainWhenTheAgentRefusesTheAnswer)
 
 TEST(ItemMerge, KeepsWhatARecordDoesNotSay)
 {
-    const ItemValue item = merged({record(ToolCall, [](auto& r) { r.name = "first", r.toolId = "t", r.path = "p", r.role = MessageRole::User; }),
-                                   record(Command, [](auto& r) { r.name = "", r.serverSide = true; })});
+    const ItemValue item = merged(
+        {record(ToolCall, [](auto& r) { r.name = "first", r.toolId = "t", r.path = "p", r.role = MessageRole::User; }),
+         record(Command, [](auto& r) { r.name = "", r.serverSide = true; })});
     EXPECT_EQ(item.kind, Command);
     EXPECT_EQ(item.name.view(), "");
     EXPECT_EQ(item.toolId.view(), "t");

@@ -81,8 +81,8 @@ inline constexpr auto itemTexts = std::to_array<ItemText>({
     {&ItemValue::output, 16'384},
 });
 
-// Shows every field but the texts to a form that an item is stored in, in the order which all of them have. A form has a
-// function for each sort of field, and either writes them or fills them in.
+// Shows every field but the texts to a form that an item is stored in, in the order which all of them have. A form has
+// a function for each sort of field, and either writes them or fills them in.
 template <class Form, class Value>
 void eachItemField(Form& form, Value& item)
 {

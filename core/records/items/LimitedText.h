@@ -9,8 +9,8 @@
 
 namespace korvo::core {
 
-// Text that is put together and then cut to a limit, at the end of a line where there is one. What lies beyond the limit
-// is never stored. Throws std::bad_alloc when the arena is full.
+// Text that is put together and then cut to a limit, at the end of a line where there is one. What lies beyond the
+// limit is never stored. Throws std::bad_alloc when the arena is full.
 class LimitedText {
 public:
     LimitedText(std::size_t limit, Arena& arena) : limit_(limit), text_(&arena) {}

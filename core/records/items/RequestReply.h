@@ -30,8 +30,8 @@ inline RequestReply requestReply(const ProviderRecord& record)
 // The agent's confirmation of a decision. It may come after the request was withdrawn or closed, and then it holds.
 inline bool confirmsDecision(const ProviderRecord& record)
 {
-    return record.kind == ProviderRecordKind::Control && record.controlStatus == ControlStatus::Success && record.outcome &&
-           isDecision(*record.outcome);
+    return record.kind == ProviderRecordKind::Control && record.controlStatus == ControlStatus::Success &&
+           record.outcome && isDecision(*record.outcome);
 }
 
 } // namespace korvo::core

@@ -135,9 +135,13 @@ std::string_view diffOf(const ProviderRecord& record, const json::Value& data, A
         }
     }
     if (const json::Value* const changes = findNested(data, {"changes"}))
-        appendFiles(diff, *changes, [](const json::Value& file) { return stringMember(file, "diff").has_value(); }, appendChange);
+        appendFiles(
+            diff, *changes, [](const json::Value& file) { return stringMember(file, "diff").has_value(); },
+            appendChange);
     else if (const json::Value* const content = findNested(data, {"content"}))
-        appendFiles(diff, *content, [](const json::Value& block) { return stringMember(block, "type") == "diff"; }, appendBlock);
+        appendFiles(
+            diff, *content, [](const json::Value& block) { return stringMember(block, "type") == "diff"; },
+            appendBlock);
     else if (const json::Value* const finished = findNested(data, {"diff"}); finished != nullptr && finished->string())
         appendFinished(diff, *finished->string());
     return diff.finish();

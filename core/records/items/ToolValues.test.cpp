@@ -103,8 +103,8 @@ TEST_F(ToolValuesTest, KnowsEveryProvidersShapeOfAnEdit)
         {R"({"new_source":"x"})", "NotebookEdit", "@@ -0,0 +1,1 @@\n+x\n"},
         {R"({"content":"x"})", "Read", ""},
         {R"({"item":{"changes":[{"path":"f","diff":"@@ -1 +1 @@\n-a\n+b"}]}})", "", "@@ -1 +1 @@\n-a\n+b\n"},
-        {R"({"changes":[{"path":"f","diff":"x\n","kind":{"type":"add"}},{"path":"g","diff":"y","kind":{"type":"delete"}}]})", "",
-         "--- a/f\n+++ b/f\n@@ -0,0 +1,1 @@\n+x\n--- a/g\n+++ b/g\n@@ -1,1 +0,0 @@\n-y\n"},
+        {R"({"changes":[{"path":"f","diff":"x\n","kind":{"type":"add"}},{"path":"g","diff":"y","kind":{"type":"delete"}}]})",
+         "", "--- a/f\n+++ b/f\n@@ -0,0 +1,1 @@\n+x\n--- a/g\n+++ b/g\n@@ -1,1 +0,0 @@\n-y\n"},
         {R"({"changes":[{"diff":"@@ as it is","kind":{"type":"add"}}]})", "", "@@ as it is\n"},
         {R"({"content":[{"type":"text"},{"type":"diff","path":"f","oldText":"a","newText":"b"}]})", "",
          "--- a/f\n+++ b/f\n" + std::string(aToB)},
@@ -135,8 +135,11 @@ TEST_F(ToolValuesTest, FindsCommandOutputAndEnd)
 
 TEST_F(ToolValuesTest, CutsLongTextsWhereTheyCanBeCut)
 {
-    const auto data = [](std::string_view name, const std::string& text) { return fmt::format(R"({{"{}":"{}"}})", name, text); };
-    EXPECT_EQ(read(data("command", std::string(3000, 'x') + "\\n" + std::string(2000, 'y'))).command, std::string(3000, 'x') + "\n");
+    const auto data = [](std::string_view name, const std::string& text) {
+        return fmt::format(R"({{"{}":"{}"}})", name, text);
+    };
+    EXPECT_EQ(read(data("command", std::string(3000, 'x') + "\\n" + std::string(2000, 'y'))).command,
+              std::string(3000, 'x') + "\n");
     EXPECT_EQ(read(data("command", std::string(4095, 'x') + "\xc3\xa9")).command, std::string(4095, 'x'));
     EXPECT_EQ(read(data("output", "\xc3\xa9" + std::string(16383, 'x'))).output, std::string(16383, 'x'));
     EXPECT_EQ(read(data("output", std::string(20000, 'x'))).output.size(), 16384u);

@@ -62,7 +62,9 @@ void ChunkedText::keepLast(std::size_t size) noexcept
         drop -= first++->size();
     chunks_.erase(chunks_.begin(), first);
     const std::string_view chunk = chunks_.front().view();
-    const auto continuesCharacter = [&] { return drop < chunk.size() && (static_cast<unsigned char>(chunk[drop]) & 0xC0) == 0x80; };
+    const auto continuesCharacter = [&] {
+        return drop < chunk.size() && (static_cast<unsigned char>(chunk[drop]) & 0xC0) == 0x80;
+    };
     skipped_ = drop;
     size_ = size;
     while (continuesCharacter())

@@ -17,7 +17,9 @@ public:
     };
 
     // `state` is where the borrower itself lives: a lender that hands out that is refused too.
-    LentMemory(const Lender& lender, std::uint64_t limit, Memory state) : lender_(lender), limit_(limit), state_(state) {}
+    LentMemory(const Lender& lender, std::uint64_t limit, Memory state) : lender_(lender), limit_(limit), state_(state)
+    {
+    }
 
     std::uint64_t used() const { return used_; }
     std::uint64_t peak() const { return peak_; }

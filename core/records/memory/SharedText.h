@@ -8,8 +8,8 @@
 
 namespace korvo::core {
 
-// Text that never changes, held by as many as need it and released by the last. One thread at a time. So a new version of
-// an item shares what stayed the same with the old one, and taking over or dropping a version can't fail.
+// Text that never changes, held by as many as need it and released by the last. One thread at a time. So a new version
+// of an item shares what stayed the same with the old one, and taking over or dropping a version can't fail.
 class SharedText {
 public:
     SharedText() = default;

@@ -73,8 +73,8 @@ Outcome ItemChanges::take(const ProviderRecord& record, Arena& arena)
     return endOpenTools(record);
 }
 
-// A reply belongs to the request that it answers, everything else has an item of its own. The id is worked out in any case,
-// since that also tells where a streamed message ends.
+// A reply belongs to the request that it answers, everything else has an item of its own. The id is worked out in any
+// case, since that also tells where a streamed message ends.
 ItemId ItemChanges::itemOf(const ProviderRecord& record)
 {
     const ItemId own = conversationItemId(target_, record, event_.message, stream_.messageRecords, stream_.memo);
@@ -169,7 +169,8 @@ Outcome ItemChanges::prepare(std::size_t itemLimit)
     for (const Change& change : changes_) {
         if (change.stored != nullptr && change.stored->pinned)
             pinned = {pinned.count - 1, pinned.bytes - change.stored->counted.bytes};
-        const std::size_t keptText = change.stored != nullptr && !change.replacesText ? change.stored->text.footprint() : 0;
+        const std::size_t keptText =
+            change.stored != nullptr && !change.replacesText ? change.stored->text.footprint() : 0;
         if (change.now->pinned)
             pinned = {pinned.count + 1, pinned.bytes + change.now->footprint() + keptText};
     }

@@ -6,8 +6,8 @@
 
 namespace korvo::core {
 
-// What one event does to a conversation. The records of the event are taken in here, and nothing shows until all of them
-// were and `commit` puts them into the list at once.
+// What one event does to a conversation. The records of the event are taken in here, and nothing shows until all of
+// them were and `commit` puts them into the list at once.
 class ItemChanges final : public RecordTaker {
 public:
     // `stream` is what the event is followed with. `joinedAt` is where it was joined, 0 at its beginning: an item that

@@ -13,7 +13,8 @@ std::uint64_t keyOf(const ItemId& id)
 Item* ItemList::find(const ItemId& id) const
 {
     const std::uint64_t key = keyOf(id);
-    const auto found = std::ranges::find_if(items_, [&](const Slot& slot) { return slot.key == key && slot.item->id == id; });
+    const auto found =
+        std::ranges::find_if(items_, [&](const Slot& slot) { return slot.key == key && slot.item->id == id; });
     return found == items_.end() ? nullptr : found->item.get();
 }
 

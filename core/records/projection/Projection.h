@@ -6,16 +6,17 @@
 
 namespace korvo::core {
 
-// One session's events made into the ordered items and turn phases that a conversation shows. Whatever is refused leaves
-// everything as it was. Functions that need memory throw std::bad_alloc when there is none, and change nothing then.
+// One session's events made into the ordered items and turn phases that a conversation shows. Whatever is refused
+// leaves everything as it was. Functions that need memory throw std::bad_alloc when there is none, and change nothing
+// then.
 struct Projection {
     explicit Projection(std::pmr::memory_resource& memory) : stream(memory), items(memory) {}
 
     // Empty, and bound to a session behind event number `after`.
     void reset(const SessionTarget& session, std::uint64_t after);
 
-    // `UnboundTarget`, `WrongTarget`, `InvalidSequence`, `SequenceGap`, `HistoryNeeded`, or why a record is refused. Events
-    // that were fed before are passed over.
+    // `UnboundTarget`, `WrongTarget`, `InvalidSequence`, `SequenceGap`, `HistoryNeeded`, or why a record is refused.
+    // Events that were fed before are passed over.
     Outcome feed(const SessionEvent& event, std::size_t itemLimit);
 
     static constexpr std::uint32_t mostLines = 65; // a message

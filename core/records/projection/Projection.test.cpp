@@ -6,7 +6,8 @@ namespace {
 
 using enum ProviderRecordKind;
 
-std::string tool(ProviderRecordKind kind, const char* id, std::optional<ToolStatus> status, std::int64_t at = 100, const char* data = "null")
+std::string tool(ProviderRecordKind kind, const char* id, std::optional<ToolStatus> status, std::int64_t at = 100,
+                 const char* data = "null")
 {
     return recordLine(kind, [&](ProviderRecord& r) {
         r.turnId = "turn-1", r.toolId = id, r.toolStatus = status, r.at = at, r.data.text = data;
@@ -15,7 +16,8 @@ std::string tool(ProviderRecordKind kind, const char* id, std::optional<ToolStat
 
 std::string turn(TurnPhase phase, std::int64_t at, const char* id = "turn-1")
 {
-    return recordLine(Turn, [&](ProviderRecord& r) { r.turnId = id, r.phase = phase, r.at = at, r.name = "korvo-turn-state"; });
+    return recordLine(
+        Turn, [&](ProviderRecord& r) { r.turnId = id, r.phase = phase, r.at = at, r.name = "korvo-turn-state"; });
 }
 
 std::string approval(const char* request, const char* turnId = "turn-1")
@@ -23,7 +25,8 @@ std::string approval(const char* request, const char* turnId = "turn-1")
     return recordLine(Approval, [&](ProviderRecord& r) { r.turnId = turnId, r.requestId = request, r.at = 50; });
 }
 
-std::string control(const char* request, ControlStatus status, std::optional<ToolStatus> toolStatus = {}, std::optional<RequestOutcome> outcome = {})
+std::string control(const char* request, ControlStatus status, std::optional<ToolStatus> toolStatus = {},
+                    std::optional<RequestOutcome> outcome = {})
 {
     return recordLine(Control, [&](ProviderRecord& r) {
         r.requestId = request, r.controlStatus = status, r.toolStatus = toolStatus, r.outcome = outcome;
@@ -34,7 +37,9 @@ TEST(Projection, ShowsWhatWasSaidInOrder)
 {
     TestProjection projection;
     RecordEvents events;
-    events.message({messageLine("Hello, "), tool(ToolCall, "t1", ToolStatus::Running, 100, R"({"command":"ls", "n": 1})")})
+    events
+        .message(
+            {messageLine("Hello, "), tool(ToolCall, "t1", ToolStatus::Running, 100, R"({"command":"ls", "n": 1})")})
         .message({messageLine("w", RecordMode::Delta), messageLine("orld", RecordMode::Delta)})
         .message({turn(TurnPhase::Working, 40)});
     EXPECT_EQ(projection.feed(events.all()[0]), KORVO_BAD_STATE);
@@ -244,7 +249,8 @@ TEST(Projection, RefusesFaultyEventsAndStaysAsItWas)
     EXPECT_EQ(projection.info().partial, 1u);
     const ByteVector before = projection.checkpoint();
     const MessageId same = events.all().back().message;
-    const auto event = [&](std::string_view data, const MessageId& message, std::uint64_t sequence = 3, std::uint32_t kind = 5) {
+    const auto event = [&](std::string_view data, const MessageId& message, std::uint64_t sequence = 3,
+                           std::uint32_t kind = 5) {
         return SessionEvent{targetOf(1, 1), sequence, message, kind, asBytes(data)};
     };
     const struct {

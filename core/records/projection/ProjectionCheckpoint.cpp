@@ -9,8 +9,8 @@ namespace {
 constexpr std::string_view magic = "KRVK";
 constexpr std::uint32_t version = 1;
 
-// Counts up with every change of the body's layout or of what a field means: older checkpoints are then built anew from the
-// events, and not misread.
+// Counts up with every change of the body's layout or of what a field means: older checkpoints are then built anew from
+// the events, and not misread.
 constexpr std::string_view layout = "korvo-projection-layout-00000001";
 static_assert(layout.size() == 32);
 
@@ -176,7 +176,10 @@ public:
             code(value.emplace());
     }
     template <std::integral Number>
-    void code(Number& value) { value = static_cast<Number>(count(static_cast<std::uint64_t>(std::numeric_limits<Number>::max()))); }
+    void code(Number& value)
+    {
+        value = static_cast<Number>(count(static_cast<std::uint64_t>(std::numeric_limits<Number>::max())));
+    }
     void number(std::optional<std::int32_t>& value)
     {
         if (!flag())
@@ -220,7 +223,10 @@ private:
         sound_ &= number <= most;
         return sound_ ? number : Number{0};
     }
-    std::uint64_t count(std::uint64_t most = std::numeric_limits<std::uint64_t>::max()) { return bounded<std::uint64_t>(most); }
+    std::uint64_t count(std::uint64_t most = std::numeric_limits<std::uint64_t>::max())
+    {
+        return bounded<std::uint64_t>(most);
+    }
     std::uint32_t small(std::size_t most) { return bounded<std::uint32_t>(most); }
     bool flag() { return bounded<Byte>(1) == 1; }
 

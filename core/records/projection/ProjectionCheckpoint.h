@@ -10,8 +10,8 @@ std::size_t checkpointSize(const Projection& projection);
 // `BufferTooSmall` unless there is room for its size.
 Outcome writeCheckpoint(const Projection& projection, MutableBytes into);
 
-// The projection as it was. `InvalidCheckpoint`, `UnsupportedVersion`, `WrongTarget`, `CheckpointAhead` when it holds events
-// after `accepted`. Throws std::bad_alloc when there is no memory.
+// The projection as it was. `InvalidCheckpoint`, `UnsupportedVersion`, `WrongTarget`, `CheckpointAhead` when it holds
+// events after `accepted`. Throws std::bad_alloc when there is no memory.
 Result<Projection> readCheckpoint(Bytes checkpoint, const SessionTarget& target, std::uint64_t accepted,
                                   std::size_t itemLimit, std::pmr::memory_resource& memory);
 

@@ -10,7 +10,8 @@ namespace {
 
 using Config = korvo_projection_config;
 static_assert(sizeof(Config) == 40 && offsetof(Config, context) == 0 && offsetof(Config, allocate) == 8);
-static_assert(offsetof(Config, release) == 16 && offsetof(Config, memory_limit) == 24 && offsetof(Config, item_limit) == 32);
+static_assert(offsetof(Config, release) == 16 && offsetof(Config, memory_limit) == 24 &&
+              offsetof(Config, item_limit) == 32);
 
 using Info = korvo_projection_info_record;
 static_assert(sizeof(Info) == 96);

@@ -106,7 +106,10 @@ private:
 // Finds items in the view before. Items keep their order, so each is looked for behind the one found last.
 class EarlierView {
 public:
-    explicit EarlierView(const ShownView& view, bool usable) : entries_(view.entries.data(), usable ? view.count.value_or(0) : 0) {}
+    explicit EarlierView(const ShownView& view, bool usable)
+        : entries_(view.entries.data(), usable ? view.count.value_or(0) : 0)
+    {
+    }
 
     std::optional<std::uint64_t> find(const Item& item)
     {

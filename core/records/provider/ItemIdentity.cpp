@@ -42,8 +42,8 @@ std::string_view roleText(const ProviderRecord& record)
 
 ItemId toolItemId(const SessionTarget& target, const ProviderRecord& record, std::string_view use)
 {
-    return itemId({asText(target.bytes()), orEmpty(record.turnId), nameOf(record.provider), orEmpty(record.parentToolId),
-                   use, orEmpty(record.toolId)});
+    return itemId({asText(target.bytes()), orEmpty(record.turnId), nameOf(record.provider),
+                   orEmpty(record.parentToolId), use, orEmpty(record.toolId)});
 }
 
 bool isSpeech(ProviderRecordKind kind)
@@ -93,7 +93,8 @@ ItemId conversationItemId(const SessionTarget& target, const ProviderRecord& rec
         return itemId({session, turn, turnStateName});
     if (record.kind == Session || record.kind == Turn)
         return itemId({session, turn, nameOf(record.kind)});
-    const std::string_view source = record.eventId ? *record.eventId : record.messageId.value_or(asText(message.bytes()));
+    const std::string_view source =
+        record.eventId ? *record.eventId : record.messageId.value_or(asText(message.bytes()));
     return itemId({session, turn, nameOf(record.kind), source, placeText});
 }
 

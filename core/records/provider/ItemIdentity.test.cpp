@@ -44,19 +44,22 @@ TEST(ItemIdentity, FollowsTheFirstRuleThatApplies)
         {"a message by its content",
          record(Message, delta, [&](auto& r) { r.contentId = content, r.messageId = "m", r.toolId = "t"; }),
          "44481291b51cb1ba49ac1304eb80dbf69acdcb557c8c5ff1a1851923818c4b83"},
-        {"a question by its request", record(Question, [](auto& r) { r.turnId = "turn", r.requestId = "r1", r.toolId = "t"; }),
+        {"a question by its request",
+         record(Question, [](auto& r) { r.turnId = "turn", r.requestId = "r1", r.toolId = "t"; }),
          "586de41dd6274c6cd0e6209b8b7179d8cff119851ebebce5a07421e5e7785723"},
-        {"a tool call", record(ToolCall,
-                               [](auto& r) {
-                                   r.provider = AgentKind::Codex;
-                                   r.turnId = "turn", r.toolId = "t1", r.parentToolId = "parent";
-                               }),
+        {"a tool call",
+         record(ToolCall,
+                [](auto& r) {
+                    r.provider = AgentKind::Codex;
+                    r.turnId = "turn", r.toolId = "t1", r.parentToolId = "parent";
+                }),
          "01d115797d809594b95c75b67f11dc75759d29f0b03dec832b1b5304ce1896aa"},
-        {"a tool result", record(ToolResult,
-                                 [](auto& r) {
-                                     r.provider = AgentKind::Codex;
-                                     r.turnId = "turn", r.toolId = "t1", r.parentToolId = "parent";
-                                 }),
+        {"a tool result",
+         record(ToolResult,
+                [](auto& r) {
+                    r.provider = AgentKind::Codex;
+                    r.turnId = "turn", r.toolId = "t1", r.parentToolId = "parent";
+                }),
          "ce166557476ee29b01d913cb5d169152fc8d3093379a53928f550d533c18ba96"},
         {"the state of a turn", record(Turn, [](auto& r) { r.turnId = "turn", r.name = "korvo-turn-state"; }),
          "6d6b49897a5d7ab72f76ed5e1677fc2f5c61c7a1eed2869bb87cbaa783b6979c"},
@@ -64,7 +67,8 @@ TEST(ItemIdentity, FollowsTheFirstRuleThatApplies)
          "f4a5a6b469ed224fb2f3960e5dd5eb0479228e888098f43ad856883ecd4a4326"},
         {"a piece of a message", record(Message, delta),
          "be4617c5eb4365f40ee7146593373ab6a12fb9ce1c65d1a77c756905a4772f96"},
-        {"a piece with message and block", record(Message, delta, [](auto& r) { r.messageId = "m1", r.blockIndex = 7; }),
+        {"a piece with message and block",
+         record(Message, delta, [](auto& r) { r.messageId = "m1", r.blockIndex = 7; }),
          "5175414c9897fc938930979665592f8d7fd58af11fd958f97ef1200535226c1f"},
         {"a status by its place", record(Status), "79d20f50bbeac92e506e07568d93fee5b0c13285e259e54bac31e1359e1bb368"},
         {"a status by its event", record(Status, [](auto& r) { r.eventId = "e1", r.messageId = "m1"; }),

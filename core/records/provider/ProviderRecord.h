@@ -4,8 +4,9 @@
 #include "core/records/provider/RecordWords.h"
 
 // One thing that an agent did or said, as the host writes it for clients: a JSON object on a line of its own. The table
-// names its members once, for the host's writer, for the lenient reader of stored records (json::read) and for the strict
-// one of what travels (RecordReader.h). Texts and lists are views: a record lives as long as what it was made from.
+// names its members once, for the host's writer, for the lenient reader of stored records (json::read) and for the
+// strict one of what travels (RecordReader.h). Texts and lists are views: a record lives as long as what it was made
+// from.
 namespace korvo {
 
 struct TokenCounts {

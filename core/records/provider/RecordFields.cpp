@@ -205,7 +205,8 @@ Result<ProviderNotice> readNotice(const json::Value& notice, Arena&)
     read.reason = TRY(noticeWord<ProviderLimitReason>(notice.find("reason")));
     read.recovery = TRY(noticeWord<NoticeRecovery>(notice.find("recovery")));
     read.resetsAt = TRY(noticeTime<std::int64_t>(notice.find("resets_at"), lastSecond));
-    read.retryDelay = TRY(noticeTime<std::uint32_t>(notice.find("retry_delay_ms"), std::numeric_limits<std::uint32_t>::max()));
+    read.retryDelay =
+        TRY(noticeTime<std::uint32_t>(notice.find("retry_delay_ms"), std::numeric_limits<std::uint32_t>::max()));
     return read;
 }
 

@@ -30,17 +30,18 @@ constexpr std::uint64_t maskOf(auto... place)
     return (std::uint64_t{0} | ... | (std::uint64_t{1} << place));
 }
 
-// Members that may hold an object or a list. What the host writes for its own use may hold anything: clients pass over it.
-constexpr std::uint64_t passedOver =
-    maskOf(placeOf<&R::lifecycleDigest>(), placeOf<&R::nativeThread>(), placeOf<&R::nativeTurn>(), placeOf<&R::output>(),
-           placeOf<&R::costBasis>(), placeOf<&R::costMicrousd>(), placeOf<&R::tokenUsageError>());
+// Members that may hold an object or a list. What the host writes for its own use may hold anything: clients pass over
+// it.
+constexpr std::uint64_t passedOver = maskOf(placeOf<&R::lifecycleDigest>(), placeOf<&R::nativeThread>(),
+                                            placeOf<&R::nativeTurn>(), placeOf<&R::output>(), placeOf<&R::costBasis>(),
+                                            placeOf<&R::costMicrousd>(), placeOf<&R::tokenUsageError>());
 constexpr std::uint64_t objects =
     passedOver | maskOf(placeOf<&R::data>(), placeOf<&R::notice>(), placeOf<&R::tokenUsage>());
 constexpr std::uint64_t lists =
     passedOver | maskOf(placeOf<&R::data>(), placeOf<&R::truncatedValues>(), placeOf<&R::tokenModels>());
 
-// The line taken apart: each member's value at the member's place in the table. A line that isn't well-formed to its end
-// gets no further than this.
+// The line taken apart: each member's value at the member's place in the table. A line that isn't well-formed to its
+// end gets no further than this.
 class RecordLine {
 public:
     explicit RecordLine(Arena& arena) : arena_(arena), json_(arena) {}
@@ -194,7 +195,9 @@ private:
         const std::string_view id = TRY(readId(field));
         if (record_.provider == AgentKind::Codex || record_.provider == AgentKind::OpenCode)
             return id;
-        const auto isLowerHex = [](char digit) { return (digit >= '0' && digit <= '9') || (digit >= 'a' && digit <= 'f'); };
+        const auto isLowerHex = [](char digit) {
+            return (digit >= '0' && digit <= '9') || (digit >= 'a' && digit <= 'f');
+        };
         if (id.size() != 64 || !std::ranges::all_of(id, isLowerHex))
             return Error::InvalidRecord;
         return id;

@@ -23,7 +23,8 @@ std::string_view refusal(std::string_view text)
 // One usage, with something in it replaced.
 std::string usage(std::string_view what = "", std::string_view by = "")
 {
-    std::string text = R"({"native_session":"s","native_id":"i","model":"m","basis":"message","counts":{"input":1,"reasoning":null},"day":"2024-02-29"})";
+    std::string text =
+        R"({"native_session":"s","native_id":"i","model":"m","basis":"message","counts":{"input":1,"reasoning":null},"day":"2024-02-29"})";
     if (const auto at = text.find(what); !what.empty())
         text.replace(at, what.size(), by);
     return text;
@@ -38,7 +39,8 @@ TEST(RecordReader, TakesWhatTheHostWrites)
 {
     const TruncatedValue truncated{10, 20, 1000, 100, "text", std::nullopt};
     const TokenUsage tokens{"session", "id", "model", CostBasis::SessionSnapshot, {1, 2, 3, 4, 5, 15}, "2026-12-31"};
-    for (const AgentKind provider : {AgentKind::Claude, AgentKind::Acp, AgentKind::Codex, AgentKind::OpenCode, AgentKind::Terminal}) {
+    for (const AgentKind provider :
+         {AgentKind::Claude, AgentKind::Acp, AgentKind::Codex, AgentKind::OpenCode, AgentKind::Terminal}) {
         ProviderRecord full;
         full.costMicrousd = 12;
         full.costBasis = CostBasis::Message;
@@ -69,7 +71,8 @@ TEST(RecordReader, TakesWhatTheHostWrites)
         full.notice = ProviderNotice{ProviderLimitReason::RateLimit, NoticeRecovery::Automatic, 1700000000, 500};
         full.at = 1700000000000;
         full.outcome = RequestOutcome::Answered;
-        full.decidedBy = full.answer = full.reviewReason = full.riskReason = full.riskAction = full.path = full.output = "t";
+        full.decidedBy = full.answer = full.reviewReason = full.riskReason = full.riskAction = full.path = full.output =
+            "t";
         full.decidedLocally = full.canApprove = true;
         full.risk = CommandRisk::Destructive;
 
@@ -161,7 +164,8 @@ TEST(RecordReader, RefusesEachFaultByItsName)
         {line(R"("kind":"status","exit_status":1)"), "read"},
         {message(R"("exit_status":1)"), "InvalidRecord"},
         // Notices
-        {line(R"("kind":"turn","notice":{"reason":"billing","recovery":"stopped","resets_at":9223372036854775})"), "read"},
+        {line(R"("kind":"turn","notice":{"reason":"billing","recovery":"stopped","resets_at":9223372036854775})"),
+         "read"},
         {line(R"("kind":"turn","notice":{"reason":"billing","recovery":"stopped","resets_at":9223372036854776})"),
          "InvalidProviderField"},
         {line(R"("kind":"turn","notice":{"reason":"quota","recovery":"stopped"})"), "UnsupportedProviderVariant"},

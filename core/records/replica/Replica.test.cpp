@@ -28,14 +28,16 @@ protected:
     korvo_status extend(std::initializer_list<SessionEvent> events)
     {
         const ByteVector batch = buildBatch({events.begin(), events.size()});
-        return korvo_replica_extend(state, idOf<HostId>(1).value.data(), batch.data(), batch.size(), &mask, &token, nullptr);
+        return korvo_replica_extend(state, idOf<HostId>(1).value.data(), batch.data(), batch.size(), &mask, &token,
+                                    nullptr);
     }
 
     std::optional<std::uint64_t> cursor(const SessionTarget& target, const korvo_plan_token* at = nullptr)
     {
         const korvo_target exported = exportTarget(target);
         std::uint64_t found = 0;
-        return korvo_replica_cursor(state, &exported, at, &found) == KORVO_SUCCESS ? std::optional(found) : std::nullopt;
+        return korvo_replica_cursor(state, &exported, at, &found) == KORVO_SUCCESS ? std::optional(found)
+                                                                                   : std::nullopt;
     }
 
     static SessionEvent event(std::uint64_t sequence, const SessionTarget& target = targetOf(1, 1), Bytes data = {})
@@ -136,7 +138,9 @@ TEST_F(ReplicaTest, AgreesWithAModelOverALongRandomRun)
                 break;
             const bool matches = isBound && found->second.target == target;
             const korvo_target exported = exportTarget(target);
-            ASSERT_EQ(korvo_replica_unbind(state, &exported), plan ? KORVO_BUSY : matches ? KORVO_SUCCESS : KORVO_WRONG_TARGET);
+            ASSERT_EQ(korvo_replica_unbind(state, &exported), plan      ? KORVO_BUSY
+                                                              : matches ? KORVO_SUCCESS
+                                                                        : KORVO_WRONG_TARGET);
             if (!plan && matches)
                 committed.erase(found);
             break;
@@ -171,8 +175,10 @@ TEST_F(ReplicaTest, AgreesWithAModelOverALongRandomRun)
             }
             const ByteVector batch = buildBatch(events);
             const auto take = [&] {
-                return plan ? korvo_replica_extend(state, idOf<HostId>(1).value.data(), batch.data(), batch.size(), &mask, &token, nullptr)
-                            : korvo_replica_prepare(state, idOf<HostId>(1).value.data(), batch.data(), batch.size(), &mask, &token);
+                return plan ? korvo_replica_extend(state, idOf<HostId>(1).value.data(), batch.data(), batch.size(),
+                                                   &mask, &token, nullptr)
+                            : korvo_replica_prepare(state, idOf<HostId>(1).value.data(), batch.data(), batch.size(),
+                                                    &mask, &token);
             };
             ASSERT_EQ(take(), status);
             ASSERT_EQ(mask, status == KORVO_SUCCESS ? applied : 0);

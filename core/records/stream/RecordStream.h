@@ -41,7 +41,8 @@ struct RecordStream {
     explicit RecordStream(std::pmr::memory_resource& memory) : partial(memory) {}
 
     // The next event; its sequence has been checked. Each message may bring so many lines. `IncompleteRecord`,
-    // `InvalidEvent`, `RecordLimit`, `ProviderMismatch`, `ProviderSessionMismatch`, or what the reader or taker refuses.
+    // `InvalidEvent`, `RecordLimit`, `ProviderMismatch`, `ProviderSessionMismatch`, or what the reader or taker
+    // refuses.
     Outcome follow(const SessionEvent& event, std::uint32_t mostLines, RecordTaker& taker);
 
     std::pmr::memory_resource& memory() const { return partial.memory(); }
