@@ -1,13 +1,6 @@
-#include "host/store/StoreKeyHelper.h"
+#include "host/entry/CommandLine.h"
 
-#include <cstdio>
-#include <vector>
-
-int main(int count, char** values)
+int main(int count, char** words)
 {
-    const std::vector<std::string_view> arguments(values + 1, values + count);
-    if (!arguments.empty() && arguments[0] == "store-key-helper")
-        return korvo::host::runStoreKeyHelper(std::span(arguments).subspan(1));
-    std::puts("usage: korvo-host COMMAND [ARGUMENTS]");
-    return 0;
+    return korvo::host::runCommandLine({words + 1, words + std::max(count, 1)});
 }

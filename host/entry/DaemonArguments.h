@@ -1,0 +1,27 @@
+#pragma once
+
+#include "host/state/DaemonOptions.h"
+
+#include <span>
+
+namespace korvo::host {
+
+struct DaemonArguments {
+    DaemonOptions options;
+    bool defaultStateDirectory = false; // asked for in place of a path; see below
+};
+
+// The words behind "korvo-host". Nothing when they are wrong.
+std::optional<DaemonArguments> readDaemonArguments(std::span<const std::string_view> words);
+
+// What was asked for and this build can't do yet, by its option's name without the dashes. Empty when it can do all.
+std::string_view missingService(const DaemonOptions& options);
+
+// `InvalidProviderExecutable` unless each provider is named once, with the real path of a program that may be run.
+Outcome checkProviderPins(const std::vector<ProviderPin>& pins);
+
+// In the home folder, for `--default-state-dir`; the folders that it lies in are made. `InvalidStateDirectory` without a
+// home, `UnsafeStateDirectory`.
+Result<std::string> makeDefaultStateDirectory(const char* home);
+
+} // namespace korvo::host

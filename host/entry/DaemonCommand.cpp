@@ -1,0 +1,90 @@
+#include "host/entry/DaemonCommand.h"
+
+#include "host/entry/DaemonArguments.h"
+#include "host/entry/StartupFailure.h"
+#include "host/entry/Usage.h"
+#include "host/platform/Log.h"
+#include "host/platform/Release.h"
+#include "host/process/StoreKeyRun.h"
+#include "host/serve/Daemon.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace korvo::host {
+namespace {
+
+constexpr int wrongUsage = 2;
+
+// Nobody may be listening any more, which is no reason to stop.
+void tell(std::string_view text)
+{
+    (void)writeAll(STDOUT_FILENO, asBytes(text));
+}
+
+void tellOfNewKey(const Texts& texts, const StateFolder& state)
+{
+    const auto header = loadStoreHeader(state.folder());
+    if (!header || !*header)
+        return;
+    const auto& [provider, keyId] = std::tie((*header)->provider, (*header)->keyId);
+    tell(texts.say(Message::storeKeyMade, {nameOf(provider), describeStoreKeyLocation(state, provider, keyId)}));
+    if (provider == StoreKeyProvider::KeyFile)
+        tell(texts[Message::storeKeyInFile]);
+}
+
+struct LogThread {
+    LogThread() { korvo_host_log_begin(); }
+    ~LogThread() { korvo_host_log_end(); }
+};
+
+Outcome serve(const DaemonOptions& options, const Texts& texts, StartupFailure& failure)
+{
+    const LogThread log;
+    const HostStateSettings settings{
+        .path = options.stateDirectory,
+        .relay = options.relay.has_value(),
+        .directListener = options.listener.has_value(),
+        .runHelper = runStoreKeyProgram,
+    };
+    HostState state = TRY(openHostState(settings, failure.state));
+    {
+        const DaemonNotices notices{
+            .storeKeyMade = [&](std::string_view) { tellOfNewKey(texts, state.folder()); },
+            .serving = [&](const HostId&) { tell(startLine(texts, options)); },
+        };
+        Daemon daemon(state, options, notices);
+        TRY(daemon.start());
+        TRY(daemon.run());
+    }
+    return state.recordStop({});
+}
+
+} // namespace
+
+int runDaemon(std::span<const std::string_view> words, const Texts& texts)
+{
+    auto arguments = readDaemonArguments(words);
+    if (!arguments) {
+        (void)writeAll(STDERR_FILENO, asBytes(agentHint(texts) + usageText(texts)));
+        return wrongUsage;
+    }
+    DaemonOptions& options = arguments->options;
+    if (const std::string_view missing = missingService(options); !missing.empty())
+        return failNotInThisBuild(texts, missing);
+    if (const Outcome pinned = checkProviderPins(options.providerPins); !pinned)
+        return fail(texts, pinned.error());
+    if (arguments->defaultStateDirectory) {
+        auto made = makeDefaultStateDirectory(std::getenv("HOME"));
+        if (!made)
+            return fail(texts, made.error());
+        options.stateDirectory = std::move(*made);
+    }
+
+    ::umask(077);
+    StartupFailure failure{.stateDirectory = options.stateDirectory};
+    const Outcome served = serve(options, texts, failure);
+    return served ? 0 : fail(texts, served.error(), failure);
+}
+
+} // namespace korvo::host
