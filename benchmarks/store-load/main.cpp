@@ -121,6 +121,7 @@ Outcome load(const Settings& settings)
     const auto lock = korvo_host_lock(state.folder());
     if (!lock)
         return lock.error() == Error::Busy ? Error::HostAlreadyRunning : lock.error();
+    TRY(sweepStaleTemporaryFiles(state.folder(), unfinishedRecordPrefix));
     const HostStore host = TRY(openHostStore(state, {
                                                         .storeKey = settings.storeKey,
                                                         .runHelper = runStoreKeyProgram,
