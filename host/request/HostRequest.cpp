@@ -1,12 +1,8 @@
 #include "base/JsonRecord.h"
 #include "host/request/HostRequestMembers.h"
+#include "host/request/Reply.h"
 
 namespace korvo::host {
-namespace {
-
-constexpr std::size_t longestText = 2'101'248;
-
-} // namespace
 
 Result<core::SessionTarget> SessionReference::target() const
 {
@@ -62,7 +58,7 @@ Result<std::string_view> canonicalText(const HostRequest& request, Arena& arena)
 {
     HostRequest command = request;
     command.id = "";
-    return stringifyJsonLimited(arena, command, {}, longestText);
+    return stringifyJsonLimited(arena, command, {}, largestReply);
 }
 
 } // namespace korvo::host

@@ -199,7 +199,7 @@ void writeJson(json::Writer& writer, const HostRequest& request);
 
 // The text that stands for what was asked, however it was spelled: every member in its place, the request's own `id`
 // empty. Equal commands have equal texts, also when they are sent again under another `id`. `ResponseTooLarge` when it
-// has more bytes than any request can have.
+// has more bytes than a reply may have.
 Result<std::string_view> canonicalText(const HostRequest& request, Arena& arena);
 
 } // namespace korvo::host
