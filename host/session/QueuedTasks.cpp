@@ -24,6 +24,10 @@ constexpr Sql selectHeldDelivery =
     "SELECT 1 FROM queued_tasks WHERE session=? AND incarnation=? AND state='held' AND request GLOB 'a2a-in-*' AND "
     "request NOT GLOB 'a2a-in-c-*' LIMIT 1";
 
+constexpr Sql failContactCommands =
+    "UPDATE commands SET state='failed' WHERE state='pending' AND id IN (SELECT command FROM queued_tasks WHERE "
+    "request GLOB 'a2a-in-c-*' AND state IN ('queued','held') AND session=? AND incarnation=?)";
+
 // Every move of waiting tasks: ?1 the new state, ?2 and ?3 the run, ?4 one task's command or none for all, ?5 and ?6 the
 // states that they may leave, ?7 the run that takes them over, if any.
 constexpr Sql moveTasks =
@@ -139,15 +143,23 @@ Result<std::size_t> settleQueuedTask(Store& store, const core::SessionTarget& ta
     return settled;
 }
 
-Outcome holdQueuedTasks(Store& store, const core::SessionTarget& target)
+Result<bool> markTaskSending(Store& store, const core::SessionTarget& target, std::string_view command)
 {
-    TRY(move(store, target, "held", "", "queued", "queued"));
-    return {};
+    assert(store.inTransaction() && !command.empty());
+    return TRY(move(store, target, "sending", command, "queued", "queued")) == 1;
 }
 
-Outcome moveQueuedTasks(Store& store, const core::SessionTarget& from, const core::IncarnationId& to)
+Outcome holdQueuedTasks(Store& store, const core::SessionTarget& target, std::optional<core::IncarnationId> newRun)
 {
-    TRY(move(store, from, "held", "", "queued", "held", to.text()));
+    auto change = TRY(Transaction::begin(store));
+    TRY(failContactDeliveries(store, target));
+    TRY(move(store, target, "held", "", "queued", "held", newRun ? newRun->text() : ""));
+    return change.commit();
+}
+
+Outcome failContactDeliveries(Store& store, const core::SessionTarget& target)
+{
+    TRY(store.execute(failContactCommands, target.session.text(), target.incarnation.text()));
     return {};
 }
 

@@ -41,11 +41,14 @@ Result<std::size_t> withdrawQueuedTasks(Store& store, const core::SessionTarget&
 // none is open. For tasks that must not be sent.
 Result<std::size_t> settleQueuedTask(Store& store, const core::SessionTarget& target, std::string_view command);
 
-// Puts what is queued on hold, as after a turn that failed. Messages of contacts are never held.
-Outcome holdQueuedTasks(Store& store, const core::SessionTarget& target);
+// For whoever sends the task, in the transaction that reserves it. False when it doesn't wait any more.
+Result<bool> markTaskSending(Store& store, const core::SessionTarget& target, std::string_view command);
 
-// A resumed session takes over what waited for the run before: held, except messages between agents.
-Outcome moveQueuedTasks(Store& store, const core::SessionTarget& from, const core::IncarnationId& to);
+// When a turn failed, and when a session is resumed: what waits is put on hold, and a new run takes it over; messages of
+// other agents go to that one at once. Those of contacts have failed.
+Outcome holdQueuedTasks(Store& store, const core::SessionTarget& target,
+                        std::optional<core::IncarnationId> newRun = std::nullopt);
+Outcome failContactDeliveries(Store& store, const core::SessionTarget& target);
 
 // Messages between agents
 

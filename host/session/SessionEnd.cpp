@@ -4,6 +4,7 @@
 #include "host/session/Attention.h"
 #include "host/session/BudgetHolds.h"
 #include "host/session/ParentNotes.h"
+#include "host/session/QueuedTasks.h"
 #include "host/session/SessionFamily.h"
 #include "host/session/SessionSlot.h"
 #include "host/session/SessionTransitions.h"
@@ -21,9 +22,6 @@ constexpr Sql insertEvent = "INSERT OR IGNORE INTO events(session,incarnation,se
 constexpr Sql selectEvent = "SELECT kind,data,correlation FROM events WHERE session=? AND incarnation=? AND sequence=?";
 constexpr Sql advanceCursor = "UPDATE sessions SET cursor=MAX(cursor,?) WHERE id=? AND incarnation=?";
 constexpr Sql endRow = "/* overview */ UPDATE sessions SET state='ended',exit_status=? WHERE id=?";
-constexpr Sql failContactDeliveries =
-    "UPDATE commands SET state='failed' WHERE state='pending' AND id IN (SELECT command FROM queued_tasks WHERE "
-    "request GLOB 'a2a-in-c-*' AND state IN ('queued','held') AND session=? AND incarnation=?)";
 
 constexpr std::size_t longestDetail = 64;
 
@@ -154,7 +152,7 @@ Outcome endSession(Store& store, SessionSlot& slot, ExitStatus status, std::int6
     if (!TRY(readRow(store, slot.target)).hasEnded()) {
         slot.parentKnowsEnd = slot.parentKnowsEnd || (slot.hasParent && TRY(isEndReported(store, slot.target)));
         const SessionExit exit = TRY(sessionExit(slot, status));
-        TRY(store.execute(failContactDeliveries, slot.target.session.text(), slot.target.incarnation.text()));
+        TRY(failContactDeliveries(store, slot.target));
         TRY(writeEnd(store, exit, now));
         if (alongside)
             TRY(alongside(store));
