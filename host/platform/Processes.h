@@ -34,7 +34,9 @@ std::string korvo_host_process_name(pid_t id); // at most 15 bytes, or empty
 // processes the computer runs. What forks meanwhile can be missed: stop it and look again.
 std::vector<ProcessSnapshot> processesBelow(pid_t ancestor);
 
-std::vector<ProcessSnapshot> processesInSession(pid_t session); // looks at every process of the computer
+// These look at every process of the computer.
+std::vector<ProcessSnapshot> allProcesses();
+std::vector<ProcessSnapshot> processesInSession(pid_t session);
 
 enum class Signalled { done, gone, refused };
 Signalled signalProcess(const ProcessIdentity& process, int signal); // never another one that has got its id
