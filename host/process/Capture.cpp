@@ -2,11 +2,15 @@
 
 #include "base/FileDescriptor.h"
 #include "base/Secret.h"
+#include "host/platform/Signals.h"
+#include "host/platform/StateEntries.h"
+#include "host/process/AgentEnvironment.h"
+#include "host/process/Confinement.h"
+#include "host/process/Keeper.h"
 
 #include <csignal>
 #include <fcntl.h>
 #include <poll.h>
-#include <spawn.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -19,63 +23,11 @@ using std::chrono::milliseconds;
 using namespace std::chrono_literals;
 
 constexpr std::size_t largestPiece = 16384;
-constexpr int notExecuted = 127;
-
-std::vector<char*> pointersTo(const std::vector<std::string>& texts)
-{
-    std::vector<char*> pointers;
-    for (const std::string& text : texts)
-        pointers.push_back(const_cast<char*>(text.c_str()));
-    pointers.push_back(nullptr);
-    return pointers;
-}
-
-// What the new process sets up for itself before it becomes the program.
-class SpawnSettings {
-public:
-    SpawnSettings(const CaptureRequest& request, int output)
-    {
-        posix_spawn_file_actions_init(&actions_);
-        posix_spawn_file_actions_addfchdir_np(&actions_, request.folder);
-        posix_spawn_file_actions_addopen(&actions_, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
-        posix_spawn_file_actions_adddup2(&actions_, output, STDOUT_FILENO);
-        if (request.withErrors)
-            posix_spawn_file_actions_adddup2(&actions_, output, STDERR_FILENO);
-        else
-            posix_spawn_file_actions_addopen(&actions_, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
-        posix_spawn_file_actions_addclosefrom_np(&actions_, STDERR_FILENO + 1);
-
-        posix_spawnattr_init(&attributes_);
-        sigset_t none;
-        sigset_t ordinary;
-        sigemptyset(&none);
-        sigemptyset(&ordinary);
-        for (const int signal : {SIGINT, SIGTERM, SIGHUP, SIGPIPE, SIGCHLD})
-            sigaddset(&ordinary, signal);
-        posix_spawnattr_setsigmask(&attributes_, &none);
-        posix_spawnattr_setsigdefault(&attributes_, &ordinary);
-        posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
-    }
-    ~SpawnSettings()
-    {
-        posix_spawn_file_actions_destroy(&actions_);
-        posix_spawnattr_destroy(&attributes_);
-    }
-    SpawnSettings(const SpawnSettings&) = delete;
-    SpawnSettings& operator=(const SpawnSettings&) = delete;
-
-    const posix_spawn_file_actions_t* actions() const { return &actions_; }
-    const posix_spawnattr_t* attributes() const { return &attributes_; }
-
-private:
-    posix_spawn_file_actions_t actions_;
-    posix_spawnattr_t attributes_;
-};
 
 // A running program. When the object goes, so does everything in the program's session that still runs.
 class Helper {
 public:
-    Helper(pid_t id) : id_(id), ended_(static_cast<int>(::syscall(SYS_pidfd_open, id, 0))) {}
+    explicit Helper(pid_t keeper) : keeper_(keeper), ended_(static_cast<int>(::syscall(SYS_pidfd_open, keeper, 0))) {}
     ~Helper() { end(); }
     Helper(const Helper&) = delete;
     Helper& operator=(const Helper&) = delete;
@@ -85,17 +37,17 @@ public:
     // Its status as `waitpid` tells it.
     int end()
     {
-        if (id_ > 0) {
-            ::kill(-id_, SIGKILL); // Its id is its own until it is waited for; its own status stands if it has ended.
-            while (::waitpid(id_, &status_, 0) < 0 && errno == EINTR) {
+        if (keeper_ > 0) {
+            ::kill(keeper_, SIGTERM); // Its id is its own until it is waited for; its own status stands if it has ended.
+            while (::waitpid(keeper_, &status_, 0) < 0 && errno == EINTR) {
             }
-            id_ = -1;
+            keeper_ = -1;
         }
         return status_;
     }
 
 private:
-    pid_t id_;
+    pid_t keeper_;
     FileDescriptor ended_;
     int status_ = 0;
 };
@@ -106,10 +58,10 @@ Captured listen(const Helper& helper, int pipe, const CaptureRequest& request, c
     const auto deadline = Clock::now() + request.timeout;
     std::size_t allowed = request.outputLimit;
     Secret<largestPiece> piece; // some programs print keys
-    pollfd awaited[] = {{pipe, POLLIN, 0}, {helper.descriptor(), POLLIN, 0}};
+    pollfd awaited[] = {{pipe, POLLIN, 0}, {helper.descriptor(), POLLIN, 0}, {korvo_host_stop_descriptor(), POLLIN, 0}};
     while (awaited[0].fd >= 0 || awaited[1].fd >= 0) {
         const auto left = std::chrono::ceil<milliseconds>(deadline - Clock::now());
-        if (left <= 0ms)
+        if (left <= 0ms || korvo_host_stopping())
             return Captured::timedOut;
         const int ready = ::poll(awaited, std::size(awaited), static_cast<int>(left.count()));
         if (ready < 0 && errno != EINTR)
@@ -137,7 +89,7 @@ Captured listen(const Helper& helper, int pipe, const CaptureRequest& request, c
 }
 
 Captured capture(const CaptureRequest& request, milliseconds longest, const CaptureOutput& output,
-                 std::optional<int>& exitStatus)
+                 std::optional<int>& exitStatus, int credentialLock = -1)
 {
     exitStatus.reset();
     if (request.program.empty() || request.arguments.empty() || request.outputLimit == 0 || request.timeout < 1ms ||
@@ -149,19 +101,19 @@ Captured capture(const CaptureRequest& request, milliseconds longest, const Capt
         return Captured::failed;
     const FileDescriptor reading(ends[0]);
     FileDescriptor writing(ends[1]);
-    const SpawnSettings settings(request, writing.get());
-    pid_t id = -1;
-    const int refused = ::posix_spawn(&id, request.program.c_str(), settings.actions(), settings.attributes(),
-                                      pointersTo(request.arguments).data(), pointersTo(request.environment).data());
-    if (refused == EAGAIN || refused == ENOMEM)
+    const auto keeper = startKept({.program = request.program,
+                                   .arguments = request.arguments,
+                                   .environment = request.environment,
+                                   .folderDescriptor = request.folder,
+                                   .output = writing.get(),
+                                   .errors = request.withErrors ? writing.get() : -1,
+                                   .endsAlike = true,
+                                   .credentialLock = credentialLock});
+    if (!keeper)
         return Captured::failed;
-    if (refused != 0) {
-        exitStatus = notExecuted;
-        return Captured::exitedBadly;
-    }
     writing.reset();
 
-    Helper helper(id);
+    Helper helper(*keeper);
     const Captured heard = helper.descriptor() < 0 ? Captured::failed : listen(helper, reading.get(), request, output);
     const int status = helper.end();
     if (heard != Captured::done)
@@ -171,20 +123,23 @@ Captured capture(const CaptureRequest& request, milliseconds longest, const Capt
     return exitStatus == 0 ? Captured::done : Captured::exitedBadly;
 }
 
-std::vector<std::string> ownEnvironment()
-{
-    std::vector<std::string> environment;
-    for (char** variable = environ; *variable; ++variable)
-        environment.emplace_back(*variable);
-    return environment;
-}
-
 } // namespace
 
 Captured korvo_host_capture(const CaptureRequest& request, const CaptureOutput& output)
 {
     std::optional<int> ignored;
     return capture(request, 5s, output, ignored);
+}
+
+Captured korvo_host_capture_scoped(const CaptureRequest& request, const std::string& account, const CaptureOutput& output)
+{
+    if (isSessionConfined())
+        return Captured::confined;
+    const auto lock = korvo_host_account_lock(account);
+    if (!lock)
+        return lock.error() == Error::Busy ? Captured::credentialsBusy : Captured::failed;
+    std::optional<int> ignored;
+    return capture(request, 5s, output, ignored, lock->get());
 }
 
 Captured korvo_host_run(const CaptureRequest& request, const CaptureOutput& output, std::optional<int>& exitStatus)

@@ -2,6 +2,7 @@
 
 #include "base/FileDescriptor.h"
 #include "base/testing/TemporaryFolder.h"
+#include "host/platform/StateEntries.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -73,6 +74,40 @@ TEST(Capture, EndsAllThatAHangingProgramStarted)
     pollfd closed = {reading.get(), POLLIN, 0};
     ASSERT_EQ(::poll(&closed, 1, 30'000), 1);
     EXPECT_NE(closed.revents & POLLHUP, 0);
+}
+
+TEST(Capture, EndsWhatLeftTheSessionOfAProgramThatIsDone)
+{
+    const testing::TemporaryFolder folder;
+    const std::string pipe = folder / "pipe";
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    const FileDescriptor reading = openEntry(AT_FDCWD, pipe, O_RDONLY | O_NONBLOCK);
+    // The shell ends only when the other one has the pipe open.
+    const Heard heard = shell("mkfifo " + pipe + "2; setsid -f sh -c 'exec 3> " + pipe + "; : > " + pipe +
+                              "2; exec sleep 1000'; read x < " + pipe + "2; echo done");
+    EXPECT_EQ(heard.result, Captured::done);
+    EXPECT_EQ(heard.output, "done\n");
+    pollfd closed = {reading.get(), POLLIN, 0};
+    ASSERT_EQ(::poll(&closed, 1, 30'000), 1);
+    EXPECT_NE(closed.revents & POLLHUP, 0);
+}
+
+TEST(Capture, TakesTurnsWithAnAccountsCredentials)
+{
+    const testing::TemporaryFolder account;
+    const FileDescriptor root = openEntry(AT_FDCWD, "/", O_RDONLY | O_DIRECTORY);
+    const CaptureRequest request{.program = "/bin/true",
+                                 .arguments = {"true"},
+                                 .folder = root.get(),
+                                 .outputLimit = 1,
+                                 .timeout = 5000ms};
+    {
+        const auto lock = korvo_host_account_lock(account.path());
+        ASSERT_TRUE(lock);
+        EXPECT_EQ(korvo_host_capture_scoped(request, account.path(), [](Bytes) {}), Captured::credentialsBusy);
+    }
+    EXPECT_EQ(korvo_host_capture_scoped(request, account.path(), [](Bytes) {}), Captured::done);
+    EXPECT_EQ(korvo_host_capture_scoped(request, "", [](Bytes) {}), Captured::failed);
 }
 
 TEST(Capture, RefusesWhatCantBeRun)

@@ -24,6 +24,7 @@ struct KeptProgram {
     int errors = -1;
     bool terminal = false;  // standard input is one, for the program to control
     int status = -1;        // gets the errno (32 bits) when the program can't be started, and is closed when it runs
+    bool endsAlike = false; // the keeper of a program that a signal ended is ended by that signal too
     int credentialLock = -1; // held until the keeper ends
     // When given, this file is run, and only if `program` still names it: else the errno is ESTALE.
     int executable = -1;

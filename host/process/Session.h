@@ -25,8 +25,8 @@ Sweep sweepSession(pid_t leader, int signal, const Spared& spared = {});
 // Stops everything before killing it, so that nothing can fork faster than it dies. False if something may live.
 bool freezeAndKill(pid_t leader);
 
-// For the leader itself: ends when nothing else of its session lives.
-[[noreturn]] void killSessionAndExit(int status);
+// For the leader itself: returns when nothing else of its session lives.
+void killSession();
 
 // While an agent's budget is used up, its session stands still. `held` gets the processes that this stopped, and only
 // they go on later. False when none needed it. `InvalidArgument` unless `leader` leads a session, `SessionFailed` when a
