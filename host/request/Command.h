@@ -9,8 +9,8 @@
 #include <string>
 
 // Every request that changes something leaves a command behind before its effect is carried out, under the id that the
-// client chose. So a client that lost the reply can ask what became of it, and a restart can tell which commands may have
-// reached an agent.
+// client chose. So a client that lost the reply can ask what became of it, and a restart can tell which commands may
+// have reached an agent.
 namespace korvo::host {
 
 class Store;

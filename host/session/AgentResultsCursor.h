@@ -6,8 +6,8 @@
 
 #include <limits>
 
-// A session's queue has little room. Messages of other agents that found none stay in `a2a_messages`, and this cursor says
-// from where on they are still to be queued. It exists as long as such messages do.
+// A session's queue has little room. Messages of other agents that found none stay in `a2a_messages`, and this cursor
+// says from where on they are still to be queued. It exists as long as such messages do.
 namespace korvo::host {
 
 class Store;

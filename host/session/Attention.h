@@ -19,10 +19,11 @@ constexpr auto names(Enumeration<AttentionTopic>)
                                         {"notify", AttentionTopic::Notify}});
 }
 
-// False when there is one under this key already. `sequence` is that of the session's event; `request` the agent's request
-// or the command that it stands for, and `ProviderRequestConflict` when the key stands for another one.
-Result<bool> insertAttention(Store& store, const core::SessionTarget& target, AttentionTopic topic, const AttentionKey& key,
-                             std::int64_t sequence, std::optional<std::string_view> request = {});
+// False when there is one under this key already. `sequence` is that of the session's event; `request` the agent's
+// request or the command that it stands for, and `ProviderRequestConflict` when the key stands for another one.
+Result<bool> insertAttention(Store& store, const core::SessionTarget& target, AttentionTopic topic,
+                             const AttentionKey& key, std::int64_t sequence,
+                             std::optional<std::string_view> request = {});
 
 enum class AttentionResolution : std::uint8_t { Answered, Approved, Denied, Dismissed, Withdrawn };
 

@@ -6,13 +6,15 @@
 namespace korvo::host {
 namespace {
 
+// CROSS keeps the order: the few open attentions first.
 constexpr Sql selectQuestions =
-    "SELECT a.key FROM attention a CROSS JOIN attention_request_ids r ON r.key=a.key WHERE a.session=?1 AND a.incarnation=?2 "
-    "AND a.kind='question' AND a.handled=0 AND r.request_id='budget'"; // CROSS: the few open attentions first
+    "SELECT a.key FROM attention a CROSS JOIN attention_request_ids r ON r.key=a.key WHERE a.session=?1 AND "
+    "a.incarnation=?2 AND a.kind='question' AND a.handled=0 AND r.request_id='budget'";
 
 // Adds the time since the clock was started, until ?3. ?2 is 1 when the clock stops and 0 when it starts again.
-constexpr Sql setClock = "UPDATE grant_usage SET elapsed=elapsed+MAX(0,?3-COALESCE(started,?3)),"
-                         "started=CASE WHEN ?2=0 THEN unixepoch() END WHERE session=?1";
+constexpr Sql setClock =
+    "UPDATE grant_usage SET elapsed=elapsed+MAX(0,?3-COALESCE(started,?3)),started=CASE WHEN ?2=0 THEN unixepoch() "
+    "END WHERE session=?1";
 
 Result<std::optional<AttentionKey>> findQuestion(Store& store, const SessionSlot& slot)
 {

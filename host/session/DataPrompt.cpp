@@ -23,7 +23,10 @@ Result<std::string> writeDataPrompt(std::string_view command, std::string_view a
     writer.beginObject().member("jsonrpc", "2.0").member("id", fmt::format("korvo-prompt-{}", command));
     writer.member("method", "session/prompt").key("params").beginObject().member("sessionId", agentSession);
     writer.key("prompt").beginArray().beginObject().member("type", "resource").key("resource").beginObject();
-    writer.member("uri", "korvo-contact:" + delimiter).member("mimeType", "text/plain").member("text", text).endObject();
+    writer.member("uri", "korvo-contact:" + delimiter)
+        .member("mimeType", "text/plain")
+        .member("text", text)
+        .endObject();
     writer.endObject().endArray().endObject().endObject();
     TRY(writer.finish());
     return line += '\n';

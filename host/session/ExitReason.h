@@ -8,7 +8,8 @@ namespace korvo::host {
 
 struct SessionSlot;
 
-// How a process ended: its status, with 128 and the signal's number for one that a signal ended. None when nobody saw it.
+// How a process ended: its status, with 128 and the signal's number for one that a signal ended. None when nobody saw
+// it.
 using ExitStatus = std::optional<std::int32_t>;
 
 enum class ExitReason : std::uint8_t {
@@ -51,8 +52,8 @@ struct ExitInfo {
     std::string detail = {}; // the error's name
 };
 
-// The first reason that applies: what kept the program from starting, what the host ended it for, what was asked for, and
-// last how it ended by itself.
+// The first reason that applies: what kept the program from starting, what the host ended it for, what was asked for,
+// and last how it ended by itself.
 ExitInfo exitReason(const SessionSlot& slot, ExitStatus status);
 
 } // namespace korvo::host

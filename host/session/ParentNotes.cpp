@@ -11,8 +11,8 @@ namespace {
 
 constexpr Sql insertNote =
     "INSERT INTO agent_pending_notes(child,kind,note_id) SELECT ?1,?2,?3 WHERE (SELECT count(*) FROM "
-    "agent_pending_notes)<64 OR EXISTS(SELECT 1 FROM agent_pending_notes WHERE child=?1 AND kind=?2) "
-    "ON CONFLICT(child,kind) DO UPDATE SET note_id=excluded.note_id";
+    "agent_pending_notes)<64 OR EXISTS(SELECT 1 FROM agent_pending_notes WHERE child=?1 AND kind=?2) ON "
+    "CONFLICT(child,kind) DO UPDATE SET note_id=excluded.note_id";
 
 } // namespace
 

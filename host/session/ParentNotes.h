@@ -23,12 +23,12 @@ constexpr auto names(Enumeration<NoteKind>)
                                   {"ended", NoteKind::Ended}});
 }
 
-// "note-" and 32 hexadecimal digits, always the same for the same news. `text` tells one piece from the next of its kind:
-// a turn's id, say. None without a parent to tell, or when that knows of the end already.
+// "note-" and 32 hexadecimal digits, always the same for the same news. `text` tells one piece from the next of its
+// kind: a turn's id, say. None without a parent to tell, or when that knows of the end already.
 std::optional<std::string> parentNoteId(const SessionSlot& slot, NoteKind kind, std::string_view text);
 
-// False when the table is full and the note was dropped, which is logged. A newer one takes the place of the last of its
-// kind.
+// False when the table is full and the note was dropped, which is logged. A newer one takes the place of the last of
+// its kind.
 Result<bool> keepParentNote(Store& store, const SessionId& child, NoteKind kind, std::string_view note);
 
 // Both at once: whether a note waits now, so that its delivery can begin after the commit. Only within a write

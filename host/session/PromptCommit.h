@@ -23,8 +23,8 @@ struct Prompt {
     std::function<Outcome(std::string line)> send;
 };
 
-// The one way by which a prompt leaves. When the commit fails, the agent gets it later or not at all, whichever the store
-// turns out to say; until that is known `reservations` begins nothing else.
+// The one way by which a prompt leaves. When the commit fails, the agent gets it later or not at all, whichever the
+// store turns out to say; until that is known `reservations` begins nothing else.
 Outcome commitPrompt(Store& store, Reservations& reservations, const core::SessionTarget& target, Prompt prompt);
 
 } // namespace korvo::host

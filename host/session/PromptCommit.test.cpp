@@ -23,7 +23,8 @@ protected:
                             {.command = task,
                              .line = std::move(line),
                              .record = [this](Store& store) -> Outcome {
-                                 return TRY(markTaskSending(store, session, task)) ? Outcome() : Error::QueuedTaskNotFound;
+                                 return TRY(markTaskSending(store, session, task)) ? Outcome()
+                                                                                   : Error::QueuedTaskNotFound;
                              },
                              .send = [this](std::string sent) -> Outcome {
                                  EXPECT_FALSE(store->inTransaction());

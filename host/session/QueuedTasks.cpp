@@ -14,12 +14,13 @@ constexpr std::size_t mostWaiting = 16;
 
 // The sender is named in the text itself, which proves nothing: only a grant that let this very task through does.
 constexpr Sql selectWaiting =
-    "SELECT q.command,q.request,q.text,q.state,COALESCE((SELECT d.session FROM grant_decisions d WHERE d.session=CASE WHEN "
-    "json_valid(q.text) THEN json_extract(q.text,'$.sender') END AND d.request=q.command AND d.outcome='delivered' LIMIT 1),"
-    "'') FROM queued_tasks q JOIN commands c ON c.id=q.command WHERE q.session=? AND q.incarnation=? AND "
-    "q.state IN ('queued','held') AND c.state='pending' ORDER BY q.rowid LIMIT 17";
-constexpr Sql insertTask = "INSERT INTO queued_tasks(command,request,session,incarnation,text,state,created_at) "
-                           "VALUES(?,?,?,?,?,?,unixepoch())";
+    "SELECT q.command,q.request,q.text,q.state,COALESCE((SELECT d.session FROM grant_decisions d WHERE d.session=CASE "
+    "WHEN json_valid(q.text) THEN json_extract(q.text,'$.sender') END AND d.request=q.command AND "
+    "d.outcome='delivered' LIMIT 1),'') FROM queued_tasks q JOIN commands c ON c.id=q.command WHERE q.session=? AND "
+    "q.incarnation=? AND q.state IN ('queued','held') AND c.state='pending' ORDER BY q.rowid LIMIT 17";
+constexpr Sql insertTask =
+    "INSERT INTO queued_tasks(command,request,session,incarnation,text,state,created_at) VALUES(?,?,?,?,?,?,"
+    "unixepoch())";
 constexpr Sql selectHeldDelivery =
     "SELECT 1 FROM queued_tasks WHERE session=? AND incarnation=? AND state='held' AND request GLOB 'a2a-in-*' AND "
     "request NOT GLOB 'a2a-in-c-*' LIMIT 1";
@@ -28,15 +29,16 @@ constexpr Sql failContactCommands =
     "UPDATE commands SET state='failed' WHERE state='pending' AND id IN (SELECT command FROM queued_tasks WHERE "
     "request GLOB 'a2a-in-c-*' AND state IN ('queued','held') AND session=? AND incarnation=?)";
 
-// Every move of waiting tasks: ?1 the new state, ?2 and ?3 the run, ?4 one task's command or none for all, ?5 and ?6 the
-// states that they may leave, ?7 the run that takes them over, if any.
+// Every move of waiting tasks: ?1 the new state, ?2 and ?3 the run, ?4 one task's command or none for all, ?5 and ?6
+// the states that they may leave, ?7 the run that takes them over, if any.
 constexpr Sql moveTasks =
-    "/* overview */ UPDATE queued_tasks SET state=CASE WHEN ?7<>'' AND request GLOB 'a2a-in-*' THEN 'queued' ELSE ?1 END,"
-    "incarnation=COALESCE(NULLIF(?7,''),incarnation) WHERE session=?2 AND incarnation=?3 AND (?4='' OR command=?4) AND "
-    "state IN (?5,?6) AND (?1<>'held' OR request NOT GLOB 'a2a-in-c-*')";
+    "/* overview */ UPDATE queued_tasks SET state=CASE WHEN ?7<>'' AND request GLOB 'a2a-in-*' THEN 'queued' ELSE ?1 "
+    "END,incarnation=COALESCE(NULLIF(?7,''),incarnation) WHERE session=?2 AND incarnation=?3 AND (?4='' OR "
+    "command=?4) AND state IN (?5,?6) AND (?1<>'held' OR request NOT GLOB 'a2a-in-c-*')";
 
-Result<std::int64_t> move(Store& store, const core::SessionTarget& target, std::string_view to, std::string_view command,
-                          std::string_view from, std::string_view orFrom, std::string_view newIncarnation = "")
+Result<std::int64_t> move(Store& store, const core::SessionTarget& target, std::string_view to,
+                          std::string_view command, std::string_view from, std::string_view orFrom,
+                          std::string_view newIncarnation = "")
 {
     return store.execute(moveTasks, to, target.session.text(), target.incarnation.text(), command, from, orFrom,
                          newIncarnation);

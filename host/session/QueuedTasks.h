@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-// Input that waits until the agent can take it. Each task stands for a command of its own, which stays pending as long as
-// the task exists: settling the command deletes the task.
+// Input that waits until the agent can take it. Each task stands for a command of its own, which stays pending as long
+// as the task exists: settling the command deletes the task.
 namespace korvo::host {
 
 class Store;
@@ -29,9 +29,9 @@ std::string queuedTaskId(std::string_view request);
 // What waits for this run of the session, oldest first; never more than 16.
 Result<std::vector<QueuedTask>> readQueuedTasks(Store& store, const core::SessionTarget& target);
 
-// Takes a message into the queue of `request.session`: the request's command is done with that, the task's own is pending.
-// `QueueFull` when four of its kind wait, `QueuedTaskDuplicate` when one of them has the same text (but agents may repeat
-// themselves). Only within a write transaction, and so is withdrawing.
+// Takes a message into the queue of `request.session`: the request's command is done with that, the task's own is
+// pending. `QueueFull` when four of its kind wait, `QueuedTaskDuplicate` when one of them has the same text (but agents
+// may repeat themselves). Only within a write transaction, and so is withdrawing.
 Outcome enqueueTask(Store& store, const NewCommand& request, std::string_view text, bool hold);
 
 // Takes back what waits and whose request begins with `prefix`; what is being sent stays. The number taken back.
@@ -44,8 +44,8 @@ Result<std::size_t> settleQueuedTask(Store& store, const core::SessionTarget& ta
 // For whoever sends the task, in the transaction that reserves it. False when it doesn't wait any more.
 Result<bool> markTaskSending(Store& store, const core::SessionTarget& target, std::string_view command);
 
-// When a turn failed, and when a session is resumed: what waits is put on hold, and a new run takes it over; messages of
-// other agents go to that one at once. Those of contacts have failed.
+// When a turn failed, and when a session is resumed: what waits is put on hold, and a new run takes it over; messages
+// of other agents go to that one at once. Those of contacts have failed.
 Outcome holdQueuedTasks(Store& store, const core::SessionTarget& target,
                         std::optional<core::IncarnationId> newRun = std::nullopt);
 Outcome failContactDeliveries(Store& store, const core::SessionTarget& target);
@@ -61,8 +61,8 @@ struct AgentMessage {
 // The id under which the message is delivered, always the same for the same receiver and text.
 std::string agentDeliveryId(const SessionId& receiver, const AgentMessage& message);
 
-// `running` is the receiver's slot, or none while it doesn't run; `QueuedDeliveryUnsupported` for an agent that takes no
-// queued input. Later messages wait behind held ones.
+// `running` is the receiver's slot, or none while it doesn't run; `QueuedDeliveryUnsupported` for an agent that takes
+// no queued input. Later messages wait behind held ones.
 Result<bool> shouldHoldAgentDelivery(Store& store, const core::SessionTarget& receiver, const SessionSlot* running);
 Outcome enqueueAgentDelivery(Store& store, const core::SessionTarget& receiver, SessionSlot* running,
                              const AgentMessage& message, bool hold, const Correlation& correlation);

@@ -17,8 +17,9 @@ constexpr std::array catalogue = {
                  "SELECT digest,session,incarnation,op FROM commands WHERE id=?"},
     CatalogueRow{ReservationStatement::Session, "reservation_session",
                  "SELECT incarnation,provider,state FROM sessions WHERE id=?"},
-    CatalogueRow{ReservationStatement::ProviderRecord, "provider_record",
-                 "SELECT first_sequence,last_sequence,digest FROM provider_records WHERE session=? AND incarnation=? AND key=?"},
+    CatalogueRow{
+        ReservationStatement::ProviderRecord, "provider_record",
+        "SELECT first_sequence,last_sequence,digest FROM provider_records WHERE session=? AND incarnation=? AND key=?"},
 };
 
 constexpr const CatalogueRow& rowFor(ReservationStatement statement)

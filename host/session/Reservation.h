@@ -17,8 +17,9 @@ enum class ReservationStatement : std::uint8_t { CommandReceipt, Session, Provid
 
 using ReservationArgument = std::variant<std::string, ByteVector, std::int64_t>;
 
-// A command that is about to have an effect outside the store: bytes for an agent, say. It is folded into the chain in the
-// transaction that records the command, and the effect follows only once that is committed. Begun by `Reservations`.
+// A command that is about to have an effect outside the store: bytes for an agent, say. It is folded into the chain in
+// the transaction that records the command, and the effect follows only once that is committed. Begun by
+// `Reservations`.
 class Reservation {
 public:
     // `InputLimit` unless the command has 1 to 64 bytes.

@@ -11,7 +11,8 @@ constexpr std::int64_t retryAfter = 250'000'000;
 
 } // namespace
 
-Result<Reservation> Reservations::begin(ReservationKind kind, std::string_view command, const core::SessionTarget& target)
+Result<Reservation> Reservations::begin(ReservationKind kind, std::string_view command,
+                                        const core::SessionTarget& target)
 {
     if (held_)
         return Error::StorageBusy;

@@ -6,8 +6,8 @@
 
 namespace korvo::host {
 
-// Begins reservations, and keeps the one whose commit failed until it is known what became of it. Until then nothing else
-// is written on this connection and nothing is sent.
+// Begins reservations, and keeps the one whose commit failed until it is known what became of it. Until then nothing
+// else is written on this connection and nothing is sent.
 //
 //     auto reservation = TRY(reservations.begin(ReservationKind::Message, command, target));
 //     …
@@ -19,8 +19,8 @@ namespace korvo::host {
 //     // now the bytes may go
 class Reservations {
 public:
-    // Told whether the commit happened. If so the effect has to follow, otherwise nothing was done and the command waits
-    // again. When this fails it is asked again later.
+    // Told whether the commit happened. If so the effect has to follow, otherwise nothing was done and the command
+    // waits again. When this fails it is asked again later.
     using Settle = std::function<Outcome(bool committed)>;
 
     explicit Reservations(Store& store) : store_(store) {}

@@ -53,8 +53,8 @@ TEST_F(ReservationChain, StopsEverythingOnceSomebodyChangedIt)
     const std::string kept = witness();
     std::string other = kept;
     other.back() = other.back() == '0' ? '1' : '0';
-    for (const std::string& changed : {other, "0" + kept.substr(1), kept + "0", kept.substr(0, 65), "2" + kept.substr(1),
-                                       std::string("1")}) {
+    for (const std::string& changed :
+         {other, "0" + kept.substr(1), kept + "0", kept.substr(0, 65), "2" + kept.substr(1), std::string("1")}) {
         ASSERT_TRUE(writeMetaText(*store, witnessKey, changed));
         const std::string before = everything();
         EXPECT_EQ(reserve("b").error(), Error::CorruptStorage) << changed;

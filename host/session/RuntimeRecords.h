@@ -7,8 +7,8 @@
 
 #include <string>
 
-// What a new daemon needs to take over a running agent lies sealed in `runtime_checkpoints`. Each value opens only for its
-// own run and purpose.
+// What a new daemon needs to take over a running agent lies sealed in `runtime_checkpoints`. Each value opens only for
+// its own run and purpose.
 namespace korvo::host {
 
 enum class RuntimePurpose : std::uint8_t {

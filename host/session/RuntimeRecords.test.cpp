@@ -16,7 +16,8 @@ struct RuntimeRecords : ::testing::Test {
 TEST_F(RuntimeRecords, OpenOnlyForTheirRunAndPurpose)
 {
     const std::string_view value = "value";
-    const ByteVector record = sealCheckpointValue(keys, session, RuntimePurpose::Handoff, asBytes(value), random).value();
+    const ByteVector record =
+        sealCheckpointValue(keys, session, RuntimePurpose::Handoff, asBytes(value), random).value();
     EXPECT_EQ(record.size(), value.size() + 61);
     EXPECT_EQ(openRuntimeRecord(keys, session, RuntimePurpose::Handoff, record).value().text(), value);
     EXPECT_FALSE(openRuntimeRecord(keys, session, RuntimePurpose::Parser, record));
@@ -30,7 +31,8 @@ TEST_F(RuntimeRecords, HaveALimit)
     ByteVector value(longestRuntimeRecord);
     EXPECT_TRUE(sealCheckpointValue(keys, session, RuntimePurpose::Partial, value, random));
     value.push_back(0);
-    EXPECT_EQ(sealCheckpointValue(keys, session, RuntimePurpose::Partial, value, random).error(), Error::CheckpointLimit);
+    EXPECT_EQ(sealCheckpointValue(keys, session, RuntimePurpose::Partial, value, random).error(),
+              Error::CheckpointLimit);
 }
 
 } // namespace

@@ -11,14 +11,16 @@ namespace korvo::host {
 namespace {
 
 constexpr Sql releaseDeliveries =
-    "UPDATE queued_tasks SET state='queued' WHERE session=? AND incarnation=? AND state='held' AND request GLOB 'a2a-in-*' "
-    "AND request NOT GLOB 'a2a-in-c-*'";
-constexpr Sql stampAuthority = "UPDATE provider_authority_counts SET epoch=(SELECT value FROM provider_authority_epoch WHERE "
-                               "id=1) WHERE session=?1 AND incarnation=?2 AND retired=0";
-constexpr Sql resetCheckpoint = "UPDATE runtime_checkpoints SET position=NULL,checkpoint=NULL,partial=NULL WHERE session=?1 "
-                                "AND incarnation=?2";
-constexpr Sql bumpEpoch = "UPDATE provider_authority_epoch SET value=value+1 WHERE id=1 AND typeof(value)='integer' AND "
-                          "value<9223372036854775807";
+    "UPDATE queued_tasks SET state='queued' WHERE session=? AND incarnation=? AND state='held' AND request GLOB "
+    "'a2a-in-*' AND request NOT GLOB 'a2a-in-c-*'";
+constexpr Sql stampAuthority =
+    "UPDATE provider_authority_counts SET epoch=(SELECT value FROM provider_authority_epoch WHERE id=1) WHERE "
+    "session=?1 AND incarnation=?2 AND retired=0";
+constexpr Sql resetCheckpoint =
+    "UPDATE runtime_checkpoints SET position=NULL,checkpoint=NULL,partial=NULL WHERE session=?1 AND incarnation=?2";
+constexpr Sql bumpEpoch =
+    "UPDATE provider_authority_epoch SET value=value+1 WHERE id=1 AND typeof(value)='integer' AND "
+    "value<9223372036854775807";
 
 bool takesDeliveries(const AgentState& agent)
 {

@@ -12,8 +12,9 @@ constexpr Sql selectCoveringGrant =
     "WITH RECURSIVE up(id) AS (SELECT ?1 UNION SELECT p.parent FROM session_parents p JOIN up ON p.child=up.id) "
     "SELECT 1 FROM up JOIN agent_grants g ON g.session=up.id WHERE (g.scope='tree' OR up.id=?1) AND g.revoked=0 AND "
     "json_extract(g.policy,'$.crossing') IS NULL LIMIT 1";
-constexpr Sql selectReceiver = "SELECT s.project,s.provider,COALESCE(o.origin='human',0) FROM sessions s LEFT JOIN "
-                               "session_origins o ON o.session=s.id WHERE s.id=?";
+constexpr Sql selectReceiver =
+    "SELECT s.project,s.provider,COALESCE(o.origin='human',0) FROM sessions s LEFT JOIN session_origins o ON "
+    "o.session=s.id WHERE s.id=?";
 
 constexpr std::string_view ownAgents = "own-agents";
 

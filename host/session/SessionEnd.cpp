@@ -15,10 +15,10 @@ namespace {
 
 constexpr Sql selectRow = "SELECT incarnation,cursor,exit_status,state,provider FROM sessions WHERE id=?";
 constexpr Sql insertScreen =
-    "INSERT OR REPLACE INTO terminal_screens(session,incarnation,sequence,columns,rows,cursor_row,cursor_column,alternate,"
-    "text) VALUES(?1,?2,?3,?4,?5,?6,?7,?8,?9)";
-constexpr Sql insertEvent = "INSERT OR IGNORE INTO events(session,incarnation,sequence,kind,data,correlation) "
-                            "VALUES(?,?,?,'lifecycle',?,?)";
+    "INSERT OR REPLACE INTO terminal_screens(session,incarnation,sequence,columns,rows,cursor_row,cursor_column,"
+    "alternate,text) VALUES(?1,?2,?3,?4,?5,?6,?7,?8,?9)";
+constexpr Sql insertEvent =
+    "INSERT OR IGNORE INTO events(session,incarnation,sequence,kind,data,correlation) VALUES(?,?,?,'lifecycle',?,?)";
 constexpr Sql selectEvent = "SELECT kind,data,correlation FROM events WHERE session=? AND incarnation=? AND sequence=?";
 constexpr Sql advanceCursor = "UPDATE sessions SET cursor=MAX(cursor,?) WHERE id=? AND incarnation=?";
 constexpr Sql endRow = "/* overview */ UPDATE sessions SET state='ended',exit_status=? WHERE id=?";
@@ -55,8 +55,9 @@ std::string lastWord(const SessionExit& exit)
 
 Outcome writeScreen(Store& store, const SessionExit& exit, const ScreenCapture& screen)
 {
-    TRY(store.execute(insertScreen, exit.target.session.text(), exit.target.incarnation.text(), exit.sequence, screen.columns,
-                      screen.rows, screen.cursorRow, screen.cursorColumn, screen.alternate, screen.text));
+    TRY(store.execute(insertScreen, exit.target.session.text(), exit.target.incarnation.text(), exit.sequence,
+                      screen.columns, screen.rows, screen.cursorRow, screen.cursorColumn, screen.alternate,
+                      screen.text));
     return {};
 }
 
@@ -104,8 +105,8 @@ Outcome writeEndRecord(Store& store, const SessionSlot& slot, ExitStatus status)
 {
     const ExitInfo info = exitReason(slot, status);
     return writeMetaText(store, "session-end/v1/" + slot.target.session.text(),
-                         fmt::format("{};{};{};{};{}", slot.target.incarnation.text(), nameOf(info.reason), info.observed,
-                                     info.limit, utf8Prefix(info.detail, longestDetail)));
+                         fmt::format("{};{};{};{};{}", slot.target.incarnation.text(), nameOf(info.reason),
+                                     info.observed, info.limit, utf8Prefix(info.detail, longestDetail)));
 }
 
 // Agents tell each other of an end in another way too, which leaves this mark.
@@ -119,9 +120,9 @@ Outcome checkSameEnd(Store& store, const SessionExit& exit, const SessionRow& ro
     const std::string session = exit.target.session.text();
     const std::string incarnation = exit.target.incarnation.text();
     auto event = TRY(store.prepare(selectEvent, session, incarnation, exit.sequence + 1));
-    const bool same = row.cursor == exit.sequence + 1 && row.hasEnded() && row.status == exit.status && TRY(event.step()) &&
-                      event.columnText(0) == "lifecycle" && event.columnText(1) == lastWord(exit) &&
-                      event.columnText(2) == exit.correlation.text();
+    const bool same = row.cursor == exit.sequence + 1 && row.hasEnded() && row.status == exit.status &&
+                      TRY(event.step()) && event.columnText(0) == "lifecycle" &&
+                      event.columnText(1) == lastWord(exit) && event.columnText(2) == exit.correlation.text();
     return same ? Outcome() : Error::CorruptStorage;
 }
 

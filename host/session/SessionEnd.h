@@ -7,8 +7,8 @@
 
 #include <functional>
 
-// A run of a session ends once: with a last event, its row marked as ended, its state moved on, the agent above told and
-// what can't reach it any more settled, all in one transaction. Recording the same end again changes nothing.
+// A run of a session ends once: with a last event, its row marked as ended, its state moved on, the agent above told
+// and what can't reach it any more settled, all in one transaction. Recording the same end again changes nothing.
 namespace korvo::host {
 
 class Store;
@@ -45,12 +45,12 @@ struct SessionExit {
 // `EventLimit` when no event can follow.
 Result<SessionExit> sessionExit(const SessionSlot& slot, ExitStatus status, std::optional<ScreenCapture> screen = {});
 
-// Begins and ends a transaction of its own. An end that is there already must be the same, or `CorruptStorage`; then this
-// waits until it is on disk. Whether the note for the agent above was kept.
+// Begins and ends a transaction of its own. An end that is there already must be the same, or `CorruptStorage`; then
+// this waits until it is on disk. Whether the note for the agent above was kept.
 Result<bool> recordSessionExit(Store& store, const SessionExit& exit, std::int64_t now);
 
-// For a session whose process ended while no daemon ran; one that still runs is taken over instead. The session may have
-// ended in the store before.
+// For a session whose process ended while no daemon ran; one that still runs is taken over instead. The session may
+// have ended in the store before.
 Outcome reconcileSessionProcess(Store& store, const core::SessionTarget& target, ExitStatus status, Moment now);
 
 } // namespace korvo::host

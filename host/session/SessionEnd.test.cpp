@@ -16,11 +16,16 @@ class SessionEnd : public testing::SessionTest {
 protected:
     SessionSlot slotOf(const core::SessionTarget& target)
     {
-        inTransaction([&] { return applySessionEvent(*store, target, {SessionCause::IncarnationStarted}, now); }).value();
+        inTransaction([&] {
+            return applySessionEvent(*store, target, {SessionCause::IncarnationStarted}, now);
+        }).value();
         return {.target = target, .provider = ProviderKind::Claude, .agent = AgentState()};
     }
 
-    std::string row() { return rows("SELECT state,exit_status,cursor FROM sessions WHERE id=?", session.session.text()); }
+    std::string row()
+    {
+        return rows("SELECT state,exit_status,cursor FROM sessions WHERE id=?", session.session.text());
+    }
     std::string lastEvents() { return rows("SELECT sequence,kind,data FROM events"); }
 
     const core::SessionTarget parent = addSession(1);

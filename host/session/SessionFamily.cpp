@@ -11,11 +11,10 @@ constexpr Sql selectParent = "SELECT parent,parent_incarnation,name,outlive FROM
 
 // Nearest first, with whether the child's run is over for good.
 constexpr Sql selectAncestry =
-    "WITH RECURSIVE up(child,parent,incarnation,name,outlive,n) AS ("
-    "SELECT child,parent,parent_incarnation,name,outlive,0 FROM session_parents WHERE child=?1 UNION ALL "
-    "SELECT g.child,g.parent,g.parent_incarnation,g.name,g.outlive,n+1 FROM session_parents g JOIN up ON g.child=up.parent "
-    "WHERE n<8) SELECT parent,incarnation,name,outlive,"
-    "EXISTS(SELECT 1 FROM sessions s WHERE s.id=up.child AND s.state='ended') FROM up ORDER BY n";
+    "WITH RECURSIVE up(child,parent,incarnation,name,outlive,n) AS (SELECT child,parent,parent_incarnation,name,"
+    "outlive,0 FROM session_parents WHERE child=?1 UNION ALL SELECT g.child,g.parent,g.parent_incarnation,g.name,"
+    "g.outlive,n+1 FROM session_parents g JOIN up ON g.child=up.parent WHERE n<8) SELECT parent,incarnation,name,"
+    "outlive,EXISTS(SELECT 1 FROM sessions s WHERE s.id=up.child AND s.state='ended') FROM up ORDER BY n";
 
 struct Ancestor {
     ParentLink link;
@@ -89,7 +88,8 @@ private:
                                  .startedAt = child_.startedAt >= 1 ? child_.startedAt : context_.now,
                                  .uncertain = child_.activity == SessionActivity::Uncertain};
         const auto& children = state_.facts.children;
-        const auto listed = std::ranges::find_if(children, [&](const auto& entry) { return isSameChild(entry, child); });
+        const auto listed =
+            std::ranges::find_if(children, [&](const auto& entry) { return isSameChild(entry, child); });
         if (listed == children.end())
             return atWork() ? step({.cause = SessionCause::ChildStarted, .child = child}) : Outcome();
         if (!atWork())

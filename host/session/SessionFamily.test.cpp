@@ -38,7 +38,8 @@ protected:
         std::string text;
         const SessionFacts known = facts(of);
         for (const AttentionRequest& request : known.requests)
-            text += fmt::format("{} {} from {}", nameOf(request.kind), request.id, request.sourceName.value_or("itself"));
+            text +=
+                fmt::format("{} {} from {}", nameOf(request.kind), request.id, request.sourceName.value_or("itself"));
         return text;
     }
 

@@ -28,7 +28,8 @@ Outcome removeCredentials(const std::string& folder, const core::IncarnationId& 
 
 } // namespace
 
-Outcome releaseSessionGuardian(Guardians& guardians, const std::string& credentials, const core::IncarnationId& incarnation)
+Outcome releaseSessionGuardian(Guardians& guardians, const std::string& credentials,
+                               const core::IncarnationId& incarnation)
 {
     if (guardians.hasLetGo(incarnation))
         TRY(removeCredentials(credentials, incarnation));

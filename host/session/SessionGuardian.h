@@ -14,9 +14,10 @@ public:
     virtual Outcome forget(const core::IncarnationId& incarnation) = 0; // `GuardianRegistryFailed`
 };
 
-// Once a run has ended in the store: removes the credentials that its agent was given, unless its guardian still holds on
-// to them, and forgets the guardian. `credentials` is the folder that has one of its own for each run. Whatever lies there
-// in the place of such a folder but isn't this user's is `UnsafeAccountProfile` and stays.
-Outcome releaseSessionGuardian(Guardians& guardians, const std::string& credentials, const core::IncarnationId& incarnation);
+// Once a run has ended in the store: removes the credentials that its agent was given, unless its guardian still holds
+// on to them, and forgets the guardian. `credentials` is the folder that has one of its own for each run. Whatever lies
+// there in the place of such a folder but isn't this user's is `UnsafeAccountProfile` and stays.
+Outcome releaseSessionGuardian(Guardians& guardians, const std::string& credentials,
+                               const core::IncarnationId& incarnation);
 
 } // namespace korvo::host

@@ -11,8 +11,9 @@ constexpr Sql selectProfile =
     "SELECT s.incarnation,s.provider,s.project,COALESCE(p.name,s.id),COALESCE(p.parent,'') FROM sessions s LEFT JOIN "
     "session_parents p ON p.child=s.id WHERE s.id=?";
 constexpr Sql selectOrigin = "SELECT origin,COALESCE(notify,-1) FROM session_origins WHERE session=?";
-constexpr Sql selectEnded = "SELECT s.project,COALESCE(p.provider_id,'') FROM sessions s LEFT JOIN provider_sessions p ON "
-                            "p.session=s.id WHERE s.id=? AND s.state='ended'";
+constexpr Sql selectEnded =
+    "SELECT s.project,COALESCE(p.provider_id,'') FROM sessions s LEFT JOIN provider_sessions p ON p.session=s.id "
+    "WHERE s.id=? AND s.state='ended'";
 
 constexpr std::size_t mostPracticeDigits = 6;
 

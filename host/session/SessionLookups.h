@@ -34,8 +34,8 @@ struct SessionBeginning {
 // `byAgent` is for a session of which nothing is known.
 Result<SessionBeginning> readSessionOrigin(Store& store, const SessionId& session, bool byAgent);
 
-// Whether an ended session is over for good: it never had a conversation to go on with, was for practice, or its workspace
-// was thrown away. `practiceRoot` is the folder that holds the folder "practice".
+// Whether an ended session is over for good: it never had a conversation to go on with, was for practice, or its
+// workspace was thrown away. `practiceRoot` is the folder that holds the folder "practice".
 Result<bool> participantCannotResume(Store& store, const SessionId& session, std::string_view practiceRoot);
 
 // "<root>/practice/" and 1 to 6 digits.

@@ -32,7 +32,8 @@ TEST_F(SessionLookups, SomeSessionsAreOverForGood)
     EXPECT_FALSE(overFor()) << "it runs";
     store->execute("UPDATE sessions SET state='ended'").value();
     EXPECT_TRUE(overFor()) << "it has no conversation";
-    store->execute("INSERT INTO provider_sessions(session,provider_id) VALUES(?,'conversation')", session.session.text())
+    store
+        ->execute("INSERT INTO provider_sessions(session,provider_id) VALUES(?,'conversation')", session.session.text())
         .value();
     EXPECT_FALSE(overFor());
     store->execute("UPDATE sessions SET project='/state/practice/123456'").value();
@@ -96,7 +97,8 @@ TEST_F(SessionLookups, RecordsThatNobodyWroteReadAsEmpty)
     Arena arena;
     EXPECT_FALSE(readTokenUsageHistory(*store, "account", "identity", arena).value().history);
     EXPECT_FALSE(readWorktreeHookApproval(*store, "/repository").value().setup);
-    ASSERT_TRUE(writeMetaText(*store, worktreeHookApprovalKey("/repository"), R"({"setup":"ab","teardown":null,"include":null})"));
+    ASSERT_TRUE(writeMetaText(*store, worktreeHookApprovalKey("/repository"),
+                              R"({"setup":"ab","teardown":null,"include":null})"));
     EXPECT_EQ(readWorktreeHookApproval(*store, "/repository").value().setup, "ab");
     EXPECT_FALSE(readSessionSettings(*store, session.session, arena).value());
 }
@@ -105,8 +107,8 @@ TEST(UsageDays, AreThoseOfTheCalendar)
 {
     for (const std::string_view day : {"2024-02-29", "2000-02-29", "2026-12-31"})
         EXPECT_EQ(checkUsageDay(day).value(), day);
-    for (const std::string_view day : {"2023-02-29", "1900-02-29", "2026-1-01", "2026/01/01", "2026-00-10", "2026-04-31",
-                                       "2026-01-00", "-026-01-01", "2026-01-01 "})
+    for (const std::string_view day : {"2023-02-29", "1900-02-29", "2026-1-01", "2026/01/01", "2026-00-10",
+                                       "2026-04-31", "2026-01-00", "-026-01-01", "2026-01-01 "})
         EXPECT_EQ(checkUsageDay(day).error(), Error::InvalidTokenUsage) << day;
 }
 

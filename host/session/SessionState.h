@@ -109,9 +109,10 @@ struct SessionFacts {
 
 constexpr auto members(Record<SessionFacts>)
 {
-    return record(optional("turn_active", &SessionFacts::turnActive), optional("wake_active", &SessionFacts::wakeActive),
-                  optional("working", &SessionFacts::working), optional("retry", &SessionFacts::retry),
-                  optional("stopping", &SessionFacts::stopping), optional("interrupting", &SessionFacts::interrupting),
+    return record(optional("turn_active", &SessionFacts::turnActive),
+                  optional("wake_active", &SessionFacts::wakeActive), optional("working", &SessionFacts::working),
+                  optional("retry", &SessionFacts::retry), optional("stopping", &SessionFacts::stopping),
+                  optional("interrupting", &SessionFacts::interrupting),
                   optional("uncertain", &SessionFacts::uncertain), optional("ended", &SessionFacts::ended),
                   optional("outcome", &SessionFacts::outcome), optional("requests", &SessionFacts::requests),
                   optional("children", &SessionFacts::children));
@@ -130,7 +131,8 @@ constexpr auto members(Record<SessionState>)
 {
     return record(optional("pending_finish", &SessionState::pendingFinish),
                   required("incarnation", &SessionState::incarnation), optional("started_at", &SessionState::startedAt),
-                  optional("state_seq", &SessionState::sequence, quotedWhenLarge), optional("facts", &SessionState::facts));
+                  optional("state_seq", &SessionState::sequence, quotedWhenLarge),
+                  optional("facts", &SessionState::facts));
 }
 
 SessionActivity activityOf(const SessionFacts& facts);

@@ -76,8 +76,8 @@ TEST_F(SessionTransitions, EachCauseMovesEachActivityAsItShould)
     SessionChild lost = known;
     lost.uncertain = true;
 
-    // What becomes of starting, working, waiting_input, waiting_subagents, retrying, stopping, idle, uncertain and ended;
-    // "-" where the cause doesn't fit.
+    // What becomes of starting, working, waiting_input, waiting_subagents, retrying, stopping, idle, uncertain and
+    // ended; "-" where the cause doesn't fit.
     struct Row {
         CauseEvent event;
         std::array<std::string_view, 9> to;
@@ -96,8 +96,8 @@ TEST_F(SessionTransitions, EachCauseMovesEachActivityAsItShould)
         {{.cause = RequestOpened, .request = question("")}, {"-", "-", "-", "-", "-", "-", "-", "-", "-"}},
         {{.cause = RequestResolved, .request = listed}, {"-", "-", "working", "-", "-", "-", "-", "-", "-"}},
         {{.cause = ChildStarted, .child = child("new")},
-         {"waiting_subagents", "working", "waiting_input", "waiting_subagents", "retrying", "stopping", "waiting_subagents",
-          "uncertain", "-"}},
+         {"waiting_subagents", "working", "waiting_input", "waiting_subagents", "retrying", "stopping",
+          "waiting_subagents", "uncertain", "-"}},
         {{.cause = ChildEnded, .child = known}, {"-", "-", "-", "idle", "-", "-", "-", "-", "-"}},
         {{.cause = ChildUncertainty, .child = lost}, {"-", "-", "-", "uncertain", "-", "-", "-", "-", "-"}},
         {{RetryStarted}, {"-", "retrying", "waiting_input", "-", "-", "stopping", "-", "-", "-"}},

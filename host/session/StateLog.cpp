@@ -18,9 +18,10 @@ std::string entriesOf(const SessionId& session, char next)
     return fmt::format("session-state-log/v1/{}{}", session.text(), next);
 }
 
+// As many digits as the largest number has, so that the entries sort.
 std::string entryKey(const SessionId& session, std::uint64_t sequence)
 {
-    return fmt::format("{}{:020}", entriesOf(session, '/'), sequence); // as many digits as the largest has, so that they sort
+    return fmt::format("{}{:020}", entriesOf(session, '/'), sequence);
 }
 
 Outcome logChange(Store& store, std::string_view event, const StateChange& change)

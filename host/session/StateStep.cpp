@@ -258,8 +258,9 @@ Result<std::optional<SessionState>> stepSessionState(const StepContext& context,
         state = SessionState{.incarnation = target.incarnation, .facts = {.uncertain = !starts}};
     } else if (state->incarnation != target.incarnation) {
         if (!starts) {
-            TRY(logRefusedChange(context.store, {target.session, target.incarnation, state->sequence, SessionActivity::Ended,
-                                                 SessionActivity::Ended, event.cause, context.record, context.now}));
+            TRY(logRefusedChange(context.store,
+                                 {target.session, target.incarnation, state->sequence, SessionActivity::Ended,
+                                  SessionActivity::Ended, event.cause, context.record, context.now}));
             return std::optional<SessionState>();
         }
         state = SessionState{.incarnation = target.incarnation, .sequence = state->sequence};

@@ -41,7 +41,8 @@ Result<std::string_view> checkUsageDay(std::string_view day)
     const auto month = digits<unsigned>(day.substr(5, 2));
     const auto date = digits<unsigned>(day.substr(8, 2));
     if (!year || !month || !date ||
-        !std::chrono::year_month_day(std::chrono::year(*year), std::chrono::month(*month), std::chrono::day(*date)).ok())
+        !std::chrono::year_month_day(std::chrono::year(*year), std::chrono::month(*month), std::chrono::day(*date))
+             .ok())
         return Error::InvalidTokenUsage;
     return day;
 }

@@ -9,8 +9,8 @@ namespace korvo::host {
 
 class Store;
 
-// A repository may bring programs that run when a worktree of it is made or removed, and a list of files to copy into it.
-// Each is used only as long as its content has the digest (SHA-256, in hexadecimal) that the owner approved.
+// A repository may bring programs that run when a worktree of it is made or removed, and a list of files to copy into
+// it. Each is used only as long as its content has the digest (SHA-256, in hexadecimal) that the owner approved.
 struct WorktreeHookApproval {
     std::optional<std::string> setup;
     std::optional<std::string> teardown;
@@ -25,6 +25,7 @@ constexpr auto members(Record<WorktreeHookApproval>)
 }
 
 std::string worktreeHookApprovalKey(std::string_view repository);
-Result<WorktreeHookApproval> readWorktreeHookApproval(Store& store, std::string_view repository); // empty when there is none
+Result<WorktreeHookApproval> readWorktreeHookApproval(Store& store,
+                                                      std::string_view repository); // empty when there is none
 
 } // namespace korvo::host

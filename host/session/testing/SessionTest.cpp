@@ -14,7 +14,8 @@ namespace {
 
 constexpr Sql insertSession = "INSERT INTO sessions(id,incarnation,provider,project,executable,state) "
                               "VALUES(?,?,?,'/home/me/project','/usr/bin/agent','running')";
-constexpr Sql insertParent = "INSERT INTO session_parents(child,parent,parent_incarnation,name,outlive) VALUES(?,?,?,?,0)";
+constexpr Sql insertParent =
+    "INSERT INTO session_parents(child,parent,parent_incarnation,name,outlive) VALUES(?,?,?,?,0)";
 
 // Making the schema takes far longer than copying it, so each test program does it once.
 const std::string& preparedDatabase()

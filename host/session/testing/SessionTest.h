@@ -47,8 +47,9 @@ protected:
         return result;
     }
 
-    // Lets processes of their own make a change, the first killed before its first statement, the next before its second,
-    // until one gets through. What the store holds after that one is returned; after all others it must be as before.
+    // Lets processes of their own make a change, the first killed before its first statement, the next before its
+    // second, until one gets through. What the store holds after that one is returned; after all others it must be as
+    // before.
     std::string killBetweenStatements(const std::function<void(Store&)>& change);
 
     korvo::testing::TemporaryFolder folder;
