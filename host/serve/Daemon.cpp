@@ -1,11 +1,8 @@
 #include "host/serve/Daemon.h"
 
 #include "host/platform/Signals.h"
-#include "host/platform/Sockets.h"
-#include "host/platform/StateEntries.h"
 #include "host/process/StoreKeyRun.h"
 
-#include <cstdlib>
 #include <unistd.h>
 
 namespace korvo::host {
@@ -13,9 +10,6 @@ namespace {
 
 // Clients and agents may finish what they are at.
 constexpr std::int64_t stopGrace = milliseconds(750);
-
-constexpr const char* hostSocket = "host.sock";
-constexpr const char* agentSocket = "agent.sock";
 
 std::string computerName()
 {
@@ -32,10 +26,6 @@ Daemon::Daemon(HostState& state, const DaemonOptions& options, DaemonNotices not
 
 Daemon::~Daemon()
 {
-    clients_.reset();
-    // Nobody can connect any more; what lies there would only mislead the next start.
-    for (const char* name : {hostSocket, agentSocket})
-        static_cast<void>(korvo_host_state_remove_socket(state_.folder().folder(), name));
     if (store_)
         store_->database->durability().stop(); // its wake reaches for the loop
 }
@@ -57,6 +47,7 @@ Outcome Daemon::openStore()
     settings.inspect = state_.storeInspector();
     settings.runHelper = runStoreKeyProgram;
     settings.announce = notices_.storeKeyMade;
+    settings.refuse = notices_.unknownFormat;
     settings.wake = [this] {
         loop_->post([this] {
             if (clients_)
@@ -84,25 +75,19 @@ Outcome Daemon::addServices()
 
 Outcome Daemon::listen()
 {
-    const auto open = [this](const char* name, Requester::Road road) -> Outcome {
-        TRY(korvo_host_state_remove_socket(state_.folder().folder(), name));
-        listeners_.push_back(TRY(korvo_host_listen(state_.folder().path() + "/" + name)));
-        return clients_->acceptFrom(listeners_.back().get(), road);
+    const auto open = [this](std::string name, Requester::Road road) -> Outcome {
+        listeners_.push_back(TRY(ListeningSocket::open(state_.folder(), std::move(name))));
+        return clients_->acceptFrom(listeners_.back().descriptor(), road);
     };
-    TRY(open(hostSocket, Requester::Road::local));
-    return open(agentSocket, Requester::Road::agent);
+    TRY(open("host.sock", Requester::Road::local));
+    return open("agent.sock", Requester::Road::agent);
 }
 
 Outcome Daemon::tellReady()
 {
-    TRY(korvo_host_signals());
+    stop_ = TRY(StopWatch::begin(*loop_, stopGrace));
     if (options_.exitWithParent)
         TRY(korvo_host_exit_with_parent(*options_.exitWithParent));
-    stopTimer_ = loop_->timer([this] { loop_->stop(); });
-    stopWatch_ = TRY(loop_->watch(korvo_host_stop_descriptor(), Readiness::readable, [this](Readiness) {
-        stopWatch_.end();
-        stopTimer_.at(loop_->now() + stopGrace);
-    }));
     korvo_host_notify_ready();
     notices_.serving(store_->identity.identifier);
     return {};

@@ -3,6 +3,7 @@
 #include "host/serve/Clients.h"
 #include "host/serve/Dispatcher.h"
 #include "host/serve/Hello.h"
+#include "host/serve/Listening.h"
 #include "host/state/DaemonOptions.h"
 #include "host/state/HostState.h"
 
@@ -11,7 +12,8 @@ namespace korvo::host {
 // What the person who started the host is told, in their language, which is the caller's part.
 struct DaemonNotices {
     std::function<void(std::string_view)> storeKeyMade;
-    std::function<void(const HostId& host)> serving; // every listener is up
+    std::function<void(const HostId& host)> serving;                // every listener is up
+    std::function<void(const SchemaFormat& stored)> unknownFormat = [](const SchemaFormat&) {}; // it stays untouched
 };
 
 // The host while it serves. Its parts are set up step by step and let go in the reverse order, however far it came.
@@ -46,13 +48,12 @@ private:
     RandomSource& random_;
 
     std::unique_ptr<EventLoop> loop_;
-    EventLoop::Watch stopWatch_;
-    EventLoop::Timer stopTimer_;
+    std::unique_ptr<StopWatch> stop_;
     std::optional<HostStore> store_;
     HostGreeting greeting_;
     std::optional<Dispatcher> dispatcher_;
     std::optional<ClientServices> services_;
-    std::vector<FileDescriptor> listeners_;
+    std::vector<ListeningSocket> listeners_;
     std::optional<Clients> clients_;
 };
 

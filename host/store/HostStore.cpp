@@ -57,6 +57,11 @@ Result<bool> findJournal(int folder)
     return true;
 }
 
+Result<SchemaFormat> readFormat(Database& database)
+{
+    return readVersionAndDigest(*TRY(Store::open(database, Store::Access::readOnly)));
+}
+
 } // namespace
 
 Result<HostStore> openHostStore(const StateFolder& state, const HostStoreSettings& settings, RandomSource& random)
@@ -69,7 +74,10 @@ Result<HostStore> openHostStore(const StateFolder& state, const HostStoreSetting
     auto database = std::make_unique<Database>(state.path() + '/' + databaseFile, key.keys.pageKey.copy());
     if (journal)
         TRY(Store::settleJournal(*database));
-    auto connection = TRY(migrateSchema(*database, TRY(settings.inspect(*database, key.keys))));
+    auto migrated = migrateSchema(*database, TRY(settings.inspect(*database, key.keys)));
+    if (!migrated && migrated.error() == Error::IncompatibleStorage)
+        settings.refuse(TRY(readFormat(*database)));
+    auto connection = TRY(std::move(migrated));
     TRY(createTrustDeviceTables(*connection));
     const bool searchable = createSearchTable(*connection);
     TRY(sealOldSecrets(*connection, key.keys, random));

@@ -26,7 +26,8 @@ struct HostStoreSettings {
     InspectStore inspect = [](Database&, const StoreKeyMaterial&) { return SchemaCheck::full; };
     RunStoreKeyHelper runHelper;
     std::function<void(std::string_view)> announce = [](std::string_view) {}; // tells a person about a new key
-    std::function<void()> wake;                     // see Durability::start
+    std::function<void()> wake; // see Durability::start
+    std::function<void(const SchemaFormat&)> refuse = [](const SchemaFormat&) {}; // gets a format that isn't known here
 };
 
 // Everything between a locked state directory and a store that can be used, in the one order that is right: the key, the

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "host/platform/EventLoop.h"
+#include "host/platform/Sockets.h"
+#include "host/store/StateFolder.h"
+
+namespace korvo::host {
+
+// A socket in the state directory on which the host listens. Its file goes with it, so that no client calls in vain.
+class ListeningSocket {
+public:
+    // Replaces one that an earlier run left. `UnsafeStateFile` for anything else of that name, `ListenerFailed`.
+    static Result<ListeningSocket> open(const StateFolder& folder, std::string name);
+
+    ListeningSocket(ListeningSocket&& other) noexcept
+        : folder_(std::exchange(other.folder_, nullptr)), name_(std::move(other.name_)), socket_(std::move(other.socket_))
+    {
+    }
+    ListeningSocket& operator=(ListeningSocket&&) = delete;
+    ~ListeningSocket();
+
+    int descriptor() const { return socket_.get(); }
+
+private:
+    ListeningSocket(const StateFolder& folder, std::string name, FileDescriptor socket)
+        : folder_(&folder), name_(std::move(name)), socket_(std::move(socket))
+    {
+    }
+
+    const StateFolder* folder_;
+    std::string name_;
+    FileDescriptor socket_;
+};
+
+// Ends the loop some time after the process was asked to stop.
+class StopWatch {
+public:
+    static Result<std::unique_ptr<StopWatch>> begin(EventLoop& loop, std::int64_t grace);
+
+private:
+    EventLoop::Watch watch_;
+    EventLoop::Timer timer_;
+};
+
+} // namespace korvo::host
