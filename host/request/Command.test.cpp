@@ -49,10 +49,11 @@ TEST_F(Commands, ForAnotherHostLeaveAReceipt)
     const std::string id(32, 'a');
     command.fleet = FleetReceipt{{id, id, id}, "here", "home", "one"};
     ASSERT_TRUE(insertCommand(*store, command));
-    EXPECT_EQ(readMetaText(*store, fleetReceiptKey("one")).value(),
-              fmt::format(R"({{"source":{{"host":"{0}","session":"{0}","incarnation":"{0}"}},"destination_host":"here",)"
-                          R"("destination_home":"home","remote_command":"one","verb":"run"}})",
-                          id));
+    EXPECT_EQ(
+        readMetaText(*store, fleetReceiptKey("one")).value(),
+        fmt::format(R"({{"source":{{"host":"{0}","session":"{0}","incarnation":"{0}"}},"destination_host":"here",)"
+                    R"("destination_home":"home","remote_command":"one","verb":"run"}})",
+                    id));
 }
 
 } // namespace
