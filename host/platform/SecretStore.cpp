@@ -52,7 +52,8 @@ public:
     GError** place() { return &error_; }
     SecretAnswer answer() const
     {
-        return g_error_matches(error_, SECRET_ERROR, SECRET_ERROR_IS_LOCKED) ? SecretAnswer::locked : SecretAnswer::failed;
+        const bool locked = g_error_matches(error_, SECRET_ERROR, SECRET_ERROR_IS_LOCKED);
+        return locked ? SecretAnswer::locked : SecretAnswer::failed;
     }
 
 private:
@@ -82,7 +83,8 @@ public:
     {
         const SecretSchema schema = schemaOf(service);
         const Attributes attributes = attributesOf(schema, account);
-        items_ = secret_service_search_sync(from, &schema, attributes.get(), SECRET_SEARCH_ALL, nullptr, failure_.place());
+        items_ = secret_service_search_sync(from, &schema, attributes.get(), SECRET_SEARCH_ALL, nullptr,
+                                            failure_.place());
         failed_ = *failure_.place() != nullptr;
     }
     ~Items() { g_list_free_full(items_, g_object_unref); }

@@ -5,8 +5,8 @@
 #include <optional>
 #include <string>
 
-// The user's own store for secrets: here the Secret Service of the desktop's keyring. Nothing in this file ever makes it
-// show a prompt, as nobody may be there to answer: what would need one is `locked`.
+// The user's own store for secrets: here the Secret Service of the desktop's keyring. Nothing in this file ever makes
+// it show a prompt, as nobody may be there to answer: what would need one is `locked`.
 namespace korvo::host {
 
 // An item is found by its service's name and an account's.

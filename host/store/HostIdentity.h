@@ -8,8 +8,8 @@
 
 namespace korvo::host {
 
-// Who this host is: an identifier and a secret key, drawn when its store is new and kept in `meta`. The public key is the
-// anchor of every trust record.
+// Who this host is: an identifier and a secret key, drawn when its store is new and kept in `meta`. The public key is
+// the anchor of every trust record.
 struct HostIdentity {
     HostId identifier;
     Secret<32> remoteSecret;

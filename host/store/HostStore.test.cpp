@@ -114,8 +114,7 @@ TEST_F(Start, GoesOnWhereverTheFirstWasKilled)
 
         const auto host = start();
         ASSERT_TRUE(host) << "after " << survived << " flushes: " << errorName(host.error());
-        EXPECT_THAT(keyFiles(), ElementsAre(storeKeyFileName(
-                                    loadStoreHeader(StateFolder::open(folder / "state").value().folder()).value()->keyId)));
+        EXPECT_THAT(keyFiles(), ElementsAre(".korvo-store-key-" + host->keyStatus.keyId.value()));
         for (const auto& [name, content] : contentsOf(in("")))
             EXPECT_TRUE(name == "host.store" || name.starts_with("host.sqlite")) << name << " after " << survived;
         EXPECT_TRUE(host->connection->checkIntegrity("PRAGMA integrity_check"));
@@ -135,8 +134,8 @@ TEST_F(Start, RefusesWhatItDoesntKnowAndLeavesItAlone)
     const fs::path key = folder.path() / keyFiles().front();
     const std::string plain = "SQLite format 3" + std::string(4081, '\0');
     const std::string strayJournal = "\xd9\xd5\x05\xf9\x20\xa1\x63\xd7" + std::string(4, '\1') + std::string(500, 'x');
-    const std::string elsewhere = R"({"version":2,"provider":"key-file","key_id":")" + key.filename().string().substr(17) +
-        R"(","nonce":"00000000000000000000000000000000"})";
+    const std::string elsewhere = R"({"version":2,"provider":"key-file","key_id":")" +
+        key.filename().string().substr(17) + R"(","nonce":"00000000000000000000000000000000"})";
     const std::string strange = std::regex_replace(elsewhere, std::regex("key_id\":\"."), "key_id\":\"z");
 
     const struct {

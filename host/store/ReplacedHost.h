@@ -5,8 +5,8 @@
 #include <optional>
 #include <string>
 
-// A reset of the host leaves a numbered folder "reset-N" with what was there before, and in it the identifier of the host
-// that it replaced.
+// A reset of the host leaves a numbered folder "reset-N" with what was there before, and in it the identifier of the
+// host that it replaced.
 namespace korvo::host {
 
 // The greatest N, or nothing where no host was reset.

@@ -6,9 +6,9 @@
 
 namespace korvo::host {
 
-Outcome writeSealedTrustFile(const StateFolder& state, const StoreKeyMaterial& keys, std::span<const Byte, 16> operation,
-                             const std::string& name, std::span<const Byte, trustPublicationSize> publication,
-                             RandomSource& random)
+Outcome writeSealedTrustFile(const StateFolder& state, const StoreKeyMaterial& keys,
+                             std::span<const Byte, 16> operation, const std::string& name,
+                             std::span<const Byte, trustPublicationSize> publication, RandomSource& random)
 {
     std::array<Byte, trustPublicationSize + sealOverhead> record;
     TRY(sealValue(record, keys, "trust/" + hexText(operation), TRY(random.draw<24>()), publication));

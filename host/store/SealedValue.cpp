@@ -37,8 +37,8 @@ private:
 
 } // namespace
 
-Outcome sealValue(MutableBytes into, const StoreKeyMaterial& keys, std::string_view context, std::span<const Byte, 24> nonce,
-                  Bytes plain)
+Outcome sealValue(MutableBytes into, const StoreKeyMaterial& keys, std::string_view context,
+                  std::span<const Byte, 24> nonce, Bytes plain)
 {
     if (into.size() != plain.size() + sealOverhead)
         return Error::StoreSealInvalid;

@@ -52,8 +52,8 @@ TEST_F(SealedValue, ShowsEveryChange)
         std::string changed = sealed;
         changed[digit] = changed[digit] == '0' ? '1' : '0';
         const bool inKeyId = digit >= 6 + 2 * 5 && digit < 6 + 2 * 21;
-        EXPECT_EQ(openSealedText(keys, place, changed).error(), inKeyId ? Error::StoreKeyMismatch : Error::StoreSealInvalid)
-            << digit;
+        const Error expected = inKeyId ? Error::StoreKeyMismatch : Error::StoreSealInvalid;
+        EXPECT_EQ(openSealedText(keys, place, changed).error(), expected) << digit;
     }
 }
 

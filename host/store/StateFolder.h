@@ -9,8 +9,8 @@ namespace korvo::host {
 // The host's private state directory, held open, and the directory that it lies in, where key files are.
 class StateFolder {
 public:
-    // `path` is absolute. The directory is made if it is missing. One that is a link, belongs to someone else or is open to
-    // others is `UnsafeStateDirectory`, as is one whose place others could replace.
+    // `path` is absolute. The directory is made if it is missing. One that is a link, belongs to someone else or is
+    // open to others is `UnsafeStateDirectory`, as is one whose place others could replace.
     static Result<StateFolder> open(std::string path);
 
     const std::string& path() const { return path_; }

@@ -22,7 +22,8 @@ Outcome StoreStatement::bind(std::span<const Argument> arguments)
         ++place;
         int result = SQLITE_OK;
         const Bytes bytes = argument.bytes_;
-        store_->statistics_.boundBytes += argument.kind_ == Argument::Kind::integer ? sizeof argument.integer_ : bytes.size();
+        const bool isInteger = argument.kind_ == Argument::Kind::integer;
+        store_->statistics_.boundBytes += isInteger ? sizeof argument.integer_ : bytes.size();
         switch (argument.kind_) {
         case Argument::Kind::null:
             break; // Without a value it is NULL.

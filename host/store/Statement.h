@@ -84,8 +84,8 @@ constexpr bool outlivesItsExpression = std::is_lvalue_reference_v<Value> ||
 // SQLite's own numbers.
 enum class ColumnType : std::uint8_t { integer = 1, real = 2, text = 3, blob = 4, null = 5 };
 
-// A prepared statement with its arguments, lent from the cache of `Store::prepare` and given back when it goes. Let it go
-// before the transaction is committed:
+// A prepared statement with its arguments, lent from the cache of `Store::prepare` and given back when it goes. Let it
+// go before the transaction is committed:
 //
 //     auto devices = TRY(store.prepare(selectDevices, account));
 //     while (TRY(devices.step()))

@@ -36,7 +36,7 @@ Outcome makePrivateFile(const std::string& path)
     return {};
 }
 
-// The cipher library takes this text for a passphrase and derives the cipher's key from it. Existing stores rely on that.
+// The cipher library takes this text for a passphrase and derives the key from it. Existing stores rely on that.
 Outcome applyKey(sqlite3* connection, const PageKey& key)
 {
     if (key.isZero())
@@ -108,9 +108,9 @@ Outcome Store::connect(Access access)
     return {};
 }
 
-// So that the file can shrink. It counts only before the first page is written, and compiling it is enough to choose it.
-// Running it would write that page by itself, and the change to WAL would need a journal with records: after a kill, the
-// next start couldn't tell it from another database's.
+// So that the file can shrink. It counts only before the first page is written, and compiling it is enough to choose
+// it. Running it would write that page by itself, and the change to WAL would need a journal with records: after a
+// kill, the next start couldn't tell it from another database's.
 Outcome Store::chooseAutoVacuum()
 {
     TRY(prepare("PRAGMA auto_vacuum=INCREMENTAL"));
@@ -130,8 +130,8 @@ Result<StoreStatement> Store::prepareAndBind(Sql sql, std::span<const Argument> 
     if (!statement) {
         CallTimer timer(statistics_.prepare);
         const int result =
-            timer.end(handle_, sqlite3_prepare_v3(handle_, sql.text(), -1, SQLITE_PREPARE_PERSISTENT, &statement, nullptr));
-        if (result != SQLITE_OK)
+            sqlite3_prepare_v3(handle_, sql.text(), -1, SQLITE_PREPARE_PERSISTENT, &statement, nullptr);
+        if (timer.end(handle_, result) != SQLITE_OK)
             return sqliteError(handle_, result);
         if (!statement)
             return Error::StorageFailed;
@@ -181,7 +181,8 @@ Outcome Store::runScript(const char* script)
 Outcome Store::execTimed(StoreStatistics::Timed& calls, const char* sql)
 {
     CallTimer timer(calls);
-    if (const int result = timer.end(handle_, sqlite3_exec(handle_, sql, nullptr, nullptr, nullptr)); result != SQLITE_OK)
+    const int result = sqlite3_exec(handle_, sql, nullptr, nullptr, nullptr);
+    if (timer.end(handle_, result) != SQLITE_OK)
         return sqliteError(handle_, result);
     return {};
 }
@@ -247,7 +248,8 @@ Outcome Store::settle()
         return durability.lost() ? Outcome(Error::StorageFlushFailed) : Outcome();
     const std::int64_t begun = systemClock().monotonicNanoseconds();
     const Outcome onDisk = durability.waitFor(lastCommit_);
-    (onDisk ? statistics_.certify.success : statistics_.certify.failed).add(begun, systemClock().monotonicNanoseconds());
+    LatencyHistogram& waited = onDisk ? statistics_.certify.success : statistics_.certify.failed;
+    waited.add(begun, systemClock().monotonicNanoseconds());
     return onDisk;
 }
 

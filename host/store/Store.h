@@ -15,8 +15,8 @@ namespace korvo::host {
 
 class Database;
 
-// One connection to the host's encrypted database. A thread uses its own connection, or one that nobody else uses at the
-// time; opening one costs some 20 ms, so keep it.
+// One connection to the host's encrypted database. A thread uses its own connection, or one that nobody else uses at
+// the time; opening one costs some 20 ms, so keep it.
 //
 //     auto change = TRY(Transaction::begin(store));
 //     TRY(store.execute(insertDevice, id, name));
@@ -30,7 +30,8 @@ public:
     // until `Durability` reports their generation.
     enum class Commits { waitForDisk, returnAtOnce };
 
-    static Result<std::unique_ptr<Store>> open(Database& database, Access access, Commits commits = Commits::waitForDisk);
+    static Result<std::unique_ptr<Store>> open(Database& database, Access access,
+                                               Commits commits = Commits::waitForDisk);
 
     // Lets SQLite deal with "host.sqlite-journal", which a start that was cut short can leave beside a new database. No
     // connection for reading can do that.
@@ -63,8 +64,8 @@ public:
         return queryIntegerBound(sql, std::array<Argument, sizeof...(Values)>{Argument(values)...});
     }
 
-    // Several statements of the program's own, such as a migration step; the text ends with a zero. A script that begins
-    // and commits a transaction itself runs outside of one.
+    // Several statements of the program's own, such as a migration step; the text ends with a zero. A script that
+    // begins and commits a transaction itself runs outside of one.
     Outcome runScript(const char* script);
 
     // `pragma` is "PRAGMA integrity_check" or "PRAGMA quick_check"; anything but "ok" is `CorruptStorage`.
@@ -81,7 +82,7 @@ public:
     // For the connection that becomes the event loop's when the host has started.
     void setCommits(Commits commits) { commits_ = commits; }
 
-    // Waits until everything committed so far, by anyone, is on disk. An effect that can't be taken back comes after it.
+    // Waits until all that anyone has committed so far is on disk. An effect that can't be taken back comes after it.
     Outcome commitBarrier();
 
     // A line for the host's log, written if and when the open transaction is committed.

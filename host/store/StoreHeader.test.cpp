@@ -31,8 +31,10 @@ TEST(StoreHeader, StaysTheSameFile)
 {
     EXPECT_EQ(encodeStoreHeader(header()).value(),
               R"({"version":2,"key_id":"ab010203000000000000000000000000","provider":"key-file","slots":[)"
-              R"({"kind":"store-key","key_id":"ab010203000000000000000000000000","nonce":"090000000000000000000000000000000000000000000000",)"
-              R"("wrapped":"af796b2310a46ed97b691316ad8b3c85395555066ebe1211d8af23a2c42178e72f5bbd76d81466d1920317363e359008"}],)"
+              R"({"kind":"store-key","key_id":"ab010203000000000000000000000000",)"
+              R"("nonce":"090000000000000000000000000000000000000000000000",)"
+              R"("wrapped":"af796b2310a46ed97b691316ad8b3c85395555066ebe1211)"
+              R"(d8af23a2c42178e72f5bbd76d81466d1920317363e359008"}],)"
               R"("check":"c93164fbb2d1d77bd903d31bb587420d","pages":"chacha20-v1"})" "\n");
 }
 

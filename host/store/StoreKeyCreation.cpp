@@ -97,8 +97,8 @@ Result<OpenedStoreKey> makeStoreKey(const StoreKeyContext& context, StoreKeyRequ
 
 std::string setUpMessage(const StateFolder& state, const StoreHeader& header)
 {
-    return fmt::format("Set up this host's store key ({}): {}. Back it up together with the state directory; without it the "
-                       "state cannot be opened.\n",
+    return fmt::format("Set up this host's store key ({}): {}. Back it up together with the state directory; without "
+                       "it the state cannot be opened.\n",
                        nameOf(header.provider), describeStoreKeyLocation(state, header.provider, header.keyId));
 }
 

@@ -19,8 +19,8 @@ struct OpenedStoreKey {
     StoreKeyMaterial keys;
 };
 
-// The keys of this state directory, made when it has neither header nor database. `announce` gets what a person needs to
-// know about a new key.
+// The keys of this state directory, made when it has neither header nor database. `announce` gets what a person needs
+// to know about a new key.
 //
 // A new key is made in four steps, each on the disk before the next: a record that names the key, "host.store.pending";
 // the key itself; the header; the record's removal. So a start that was cut short leaves at most one key that nobody

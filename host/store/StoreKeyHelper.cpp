@@ -31,7 +31,8 @@ Status print(const SecretBytes& key)
     SecretBytes line(keyDigits + 1);
     std::ranges::copy(key.bytes(), line.mutableBytes().begin());
     line.mutableBytes().back() = '\n';
-    return ::write(STDOUT_FILENO, line.bytes().data(), line.size()) == static_cast<ssize_t>(line.size()) ? done : failed;
+    const ssize_t written = ::write(STDOUT_FILENO, line.bytes().data(), line.size());
+    return written == static_cast<ssize_t>(line.size()) ? done : failed;
 }
 
 Status readKey(const std::string& account, SecretBytes& key)

@@ -12,7 +12,8 @@ namespace korvo::host {
 // What one connection did and how long it took, for the host's diagnostics. Plain counters of the thread that uses the
 // connection; they stop at their largest value.
 struct StoreStatistics {
-    static constexpr std::array<std::string_view, 5> failureNames = {"busy", "full", "corrupt", "out_of_memory", "other"};
+    static constexpr std::array<std::string_view, 5> failureNames = {"busy", "full", "corrupt", "out_of_memory",
+                                                                     "other"};
 
     struct Timed {
         LatencyHistogram success;

@@ -12,7 +12,8 @@ enum class TrustAnchorKind : std::uint8_t { Legacy = 1, Generation = 2 };
 
 constexpr auto names(Enumeration<TrustAnchorKind>)
 {
-    return enumeration<TrustAnchorKind>({{"legacy", TrustAnchorKind::Legacy}, {"generation", TrustAnchorKind::Generation}});
+    return enumeration<TrustAnchorKind>(
+        {{"legacy", TrustAnchorKind::Legacy}, {"generation", TrustAnchorKind::Generation}});
 }
 
 enum class TrustRotationReason : std::uint8_t { Proactive, SuspectedCompromise };
@@ -70,7 +71,8 @@ constexpr auto members(Record<TrustRotationRecord>)
     return record(optional("version", &Rotation::version), required("operation_id", &Rotation::operationId),
                   required("state_directory", &Rotation::stateDirectory),
                   required("directory_device", &Rotation::directoryDevice),
-                  required("directory_inode", &Rotation::directoryInode), required("anchor_host", &Rotation::anchorHost),
+                  required("directory_inode", &Rotation::directoryInode),
+                  required("anchor_host", &Rotation::anchorHost),
                   required("anchor_public_key", &Rotation::anchorPublicKey), required("previous", &Rotation::previous),
                   required("reason", &Rotation::reason), required("ordinal", &Rotation::ordinal),
                   optional("phase", &Rotation::phase), optional("fence", &Rotation::fence, omittedWhenAbsent));
