@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-// Short helper programs whose output the host needs. Each runs in a session of its own, reads nothing, and is killed with
-// all that it started when it takes too long or says too much, and when the host stops.
+// Short helper programs whose output the host needs. Each runs in a session of its own, reads nothing, and is killed
+// with all that it started when it takes too long or says too much, and when the host stops.
 namespace korvo::host {
 
 enum class Captured {
