@@ -93,7 +93,8 @@ Outcome settleProcess()
     const rlimit none = {0, 0};
     if (::setrlimit(RLIMIT_CORE, &none) != 0)
         return Error::SystemResources;
-    std::signal(SIGPIPE, [](int) {}); // not ignored, which the programs that we start would inherit
+    for (const int signal : {SIGPIPE, SIGIO})
+        std::signal(signal, [](int) {}); // not ignored, which the programs that we start would inherit
     return korvo_host_reset_signal_mask();
 }
 

@@ -169,10 +169,10 @@ bool readWords(Draft& draft, std::span<const std::string_view> words)
 bool fitTogether(const Draft& draft)
 {
     const AgentMessageLimits& messages = draft.agentMessages;
-    return draft.directory.has_value() != draft.defaultDirectory && draft.listen.has_value() == draft.port.has_value() &&
-           (draft.listen || !draft.advertise) &&                                                    //
-           messages.bytesPerAuthor >= 1'024 && messages.bytesPerAuthor <= 1'073'741'824 &&          //
-           messages.bytes >= messages.bytesPerAuthor && messages.bytes <= 4'294'967'296 &&          //
+    return draft.directory.has_value() != draft.defaultDirectory && //
+           draft.listen.has_value() == draft.port.has_value() && (draft.listen || !draft.advertise) &&
+           messages.bytesPerAuthor >= 1'024 && messages.bytesPerAuthor <= 1'073'741'824 &&
+           messages.bytes >= messages.bytesPerAuthor && messages.bytes <= 4'294'967'296 &&
            messages.tombstonesPerAuthor >= 1 && messages.tombstonesPerAuthor <= 1'000'000;
 }
 
@@ -214,7 +214,8 @@ Outcome checkProviderPins(const std::vector<ProviderPin>& pins)
     for (const auto& [provider, executable] : pins) {
         const bool known = provider == "claude" || provider == "codex" || provider == "opencode";
         std::error_code missing;
-        const bool runnable = executable.starts_with('/') && std::filesystem::canonical(executable, missing) == executable &&
+        const bool runnable = executable.starts_with('/') &&
+                              std::filesystem::canonical(executable, missing) == executable &&
                               std::filesystem::is_regular_file(executable, missing) &&
                               ::access(executable.c_str(), X_OK) == 0;
         if (!known || !runnable || !seen.insert(provider).second)

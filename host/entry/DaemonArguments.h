@@ -20,8 +20,8 @@ std::string_view missingService(const DaemonOptions& options);
 // `InvalidProviderExecutable` unless each provider is named once, with the real path of a program that may be run.
 Outcome checkProviderPins(const std::vector<ProviderPin>& pins);
 
-// In the home folder, for `--default-state-dir`; the folders that it lies in are made. `InvalidStateDirectory` without a
-// home, `UnsafeStateDirectory`.
+// In the home folder, for `--default-state-dir`; the folders that it lies in are made. `InvalidStateDirectory` without
+// a home, `UnsafeStateDirectory`.
 Result<std::string> makeDefaultStateDirectory(const char* home);
 
 } // namespace korvo::host

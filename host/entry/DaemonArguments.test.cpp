@@ -17,9 +17,10 @@ std::optional<DaemonArguments> read(const std::string& line)
 
 TEST(DaemonArguments, BecomeOptions)
 {
-    const auto given = read("--state-dir /s --listen ::1 --port -0 --advertise --advertise --browse --relay https://r "
-                            "--store-key os --store-key file --owner-proof required --home-kind apple_vm --agent-mcp on "
-                            "--veto-window-seconds 1_00 --a2a-session-bytes +2048 --a2a-total-bytes 4096 "
+    const auto given = read("--state-dir /s --listen ::1 --port -0 --advertise --advertise --browse "
+                            "--relay https://r --store-key os --store-key file --owner-proof required "
+                            "--home-kind apple_vm --agent-mcp on --veto-window-seconds 1_00 "
+                            "--a2a-session-bytes +2048 --a2a-total-bytes 4096 "
                             "--provider-executable claude=/usr/bin/c=c --exit-with-parent 12 --a2a-listen 65535");
     ASSERT_TRUE(given);
     const DaemonOptions& options = given->options;

@@ -7,6 +7,7 @@
 #include "host/platform/Release.h"
 #include "host/process/StoreKeyRun.h"
 #include "host/serve/Daemon.h"
+#include "host/serve/IncompatibleState.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -38,6 +39,26 @@ struct LogThread {
     ~LogThread() { korvo_host_log_end(); }
 };
 
+// Nothing of the daemon is left when this returns.
+Outcome serveUntilStopped(HostState& state, const DaemonOptions& options, const DaemonNotices& notices)
+{
+    Daemon daemon(state, options, notices);
+    TRY(daemon.start());
+    return daemon.run();
+}
+
+// The store is another version's. The person is told now, clients as long as the host is left running.
+Outcome refuseAll(const StateFolder& folder, const SchemaFormat& stored, const Texts& texts, StartupFailure& failure)
+{
+    failure.storedFormat = stored.version;
+    failure.supportedFormat = currentSchemaVersion;
+    (void)writeAll(STDERR_FILENO, asBytes(reportOf(texts, Error::IncompatibleHostState, failure)));
+    return answerIncompatibleState(folder, {.stateDirectory = failure.stateDirectory,
+                                            .storedFormat = stored.version,
+                                            .supportedFormat = currentSchemaVersion,
+                                            .hostVersion = hostVersion});
+}
+
 Outcome serve(const DaemonOptions& options, const Texts& texts, StartupFailure& failure)
 {
     const LogThread log;
@@ -48,15 +69,18 @@ Outcome serve(const DaemonOptions& options, const Texts& texts, StartupFailure& 
         .runHelper = runStoreKeyProgram,
     };
     HostState state = TRY(openHostState(settings, failure.state));
-    {
-        const DaemonNotices notices{
-            .storeKeyMade = [&](std::string_view) { tellOfNewKey(texts, state.folder()); },
-            .serving = [&](const HostId&) { tell(startLine(texts, options)); },
-        };
-        Daemon daemon(state, options, notices);
-        TRY(daemon.start());
-        TRY(daemon.run());
-    }
+
+    std::optional<SchemaFormat> unknownFormat;
+    const DaemonNotices notices{
+        .storeKeyMade = [&](std::string_view) { tellOfNewKey(texts, state.folder()); },
+        .lastRunUnclean = [&] { (void)writeAll(STDERR_FILENO, asBytes(texts[Message::lastRunUnclean])); },
+        .serving = [&](const HostId&) { tell(startLine(texts, options)); },
+        .unknownFormat = [&](const SchemaFormat& stored) { unknownFormat = stored; },
+    };
+    const Outcome served = serveUntilStopped(state, options, notices);
+    if (unknownFormat)
+        return refuseAll(state.folder(), *unknownFormat, texts, failure);
+    TRY(served);
     return state.recordStop({});
 }
 

@@ -8,7 +8,7 @@ namespace korvo::host {
 // `StoreKeyFileMissing`, `UnsafeStateFile`, or `StoreKeyMismatch` when it isn't one.
 Result<StoreKey> readExportedStoreKey(const std::string& path);
 
-// On the disk once this returns. `StoreKeyFileExists` when anything is there already; after any other failure nothing is.
+// On the disk once this returns. `StoreKeyFileExists` when anything is there already; after other failures nothing is.
 Outcome writeExportedStoreKey(const std::string& path, const StoreKey& key);
 
 } // namespace korvo::host

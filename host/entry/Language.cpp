@@ -11,9 +11,8 @@ struct NamedLanguage {
 };
 
 constexpr NamedLanguage languages[] = {
-    {"de", Language::german},  {"en", Language::english},  {"es", Language::spanish},    {"fr", Language::french},
-    {"it", Language::italian}, {"ja", Language::japanese}, {"ko", Language::korean},     {"pt", Language::portuguese},
-    {"zh", Language::simplifiedChinese},
+    {"de", Language::german},  {"en", Language::english},  {"es", Language::spanish}, {"fr", Language::french},
+    {"it", Language::italian}, {"ja", Language::japanese}, {"ko", Language::korean},  {"pt", Language::portuguese},
 };
 
 // "zh_Hant_HK" has three.
@@ -53,8 +52,8 @@ Language languageOfLocale(std::string_view locale)
         return Language::english;
     for (const NamedLanguage& named : languages)
         if (equalsIgnoringCase(words[0], named.code))
-            return named.language == Language::simplifiedChinese ? chineseOf(std::span(words).subspan(1)) : named.language;
-    return Language::english;
+            return named.language;
+    return equalsIgnoringCase(words[0], "zh") ? chineseOf(std::span(words).subspan(1)) : Language::english;
 }
 
 Language languageOfEnvironment()

@@ -25,8 +25,8 @@ inline constexpr std::size_t longestReport = 8192;
 std::string reportOf(const Texts& texts, Error error, const StartupFailure& failure,
                      std::size_t atMost = longestReport);
 
-// Says on standard error why the program ends, and returns its exit status, 1. For an unsafe state directory it finds out
-// what is wrong there.
+// Says on standard error why the program ends, and returns its exit status, 1. For an unsafe state directory it finds
+// out what is wrong there.
 int fail(const Texts& texts, Error error, StartupFailure failure = {});
 
 // The same for something that this build hasn't got, by its name on the command line: "rotate-keys" is refused as

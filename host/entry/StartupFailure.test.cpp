@@ -23,7 +23,7 @@ TEST(StartupFailure, IsExplainedWithWhatIsKnown)
     } cases[] = {
         {Error::StorageFull, {}, "The disk that holds the state directory is full"},
         {Error::InvalidStateDirectory, {}, "not an empty path;"},
-        {Error::FileNotFound, {.stateDirectory = "/a/b/c"}, "should hold /a/b/c does not exist; create it (mkdir -p /a/b)"},
+        {Error::FileNotFound, {.stateDirectory = "/a/b/c"}, "/a/b/c does not exist; create it (mkdir -p /a/b)"},
         {Error::UnsafeStateFile, {.unsafeFile = "/s/host.store"}, "/s/host.store must be a regular file"},
         {Error::UnsafeStateFile, {.stateDirectory = "/s"}, "A file in /s is a link"},
         {Error::UnsafeStateDirectory, {.stateDirectory = "/s"}, "/s must be a folder"},
@@ -38,10 +38,12 @@ TEST(StartupFailure, IsExplainedWithWhatIsKnown)
          "by a Korvo build this korvo-host 0.1.5 cannot read"},
         {Error::StoreKeyMissing, {.state = {.missingKeyFile = "/.key"}}, "should be in /.key, beside"},
         {Error::StoreKeyMissing, {}, "is not in this computer's key store"},
-        {Error::StorePlaintext, {.stateDirectory = "/s"}, "/s/host.store says the database is encrypted, but /s/host.sqlite"},
+        {Error::StorePlaintext, {.stateDirectory = "/s"}, "is encrypted, but /s/host.sqlite"},
         {Error::HostIdentityRunning, {.state = {.runningFrom = "/t"}}, "on this computer, from /t;"},
         {Error::HostIdentityRunning, {}, "on this computer; nothing"},
-        {Error::HostCopyConflict, {.stateDirectory = "/s", .state = {.conflictingHost = "12ab"}}, "\"/s\" --confirm-host 12ab,"},
+        {Error::HostCopyConflict,
+         {.stateDirectory = "/s", .state = {.conflictingHost = "12ab"}},
+         "--state-dir \"/s\" --confirm-host 12ab,"},
         {Error::BackupTooLarge, {}, "larger than the 512 MiB"},
         {Error::CorruptStorage, {.stateDirectory = "/s"}, "could not start with /s;"},
     };

@@ -6,8 +6,8 @@ namespace korvo::host {
 
 struct StartupFailure;
 
-// "korvo-host store-key export|import --state-dir DIR --file FILE" and "… move-to-keyring --state-dir DIR", for a host that
-// doesn't run. Returns the line that tells a program what was done. Whatever fails changes nothing.
+// "korvo-host store-key export|import --state-dir DIR --file FILE" and "… move-to-keyring --state-dir DIR", for a
+// host that doesn't run. Returns the line that tells a program what was done. Whatever fails changes nothing.
 //
 //     export           copies the key that opens the store into a new file
 //     import           puts such a key back where the store expects it

@@ -18,7 +18,7 @@ enum class Message : std::uint8_t {
 #include "host/entry/texts/English.inc"
 #undef TEXT
 };
-inline constexpr std::size_t messageCount = 64;
+inline constexpr std::size_t messageCount = 65;
 
 class Texts {
 public:

@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <string>
 
-// The host refuses a state directory that isn't private, and its error says no more than that. These look again, for the
-// person who has to mend it.
+// The host refuses a state directory that isn't private, and its error says no more than that. These look again, for
+// the person who has to mend it.
 namespace korvo::host {
 
 // A file that isn't private, in the state directory or of the keys beside it. Empty when there is none.

@@ -11,8 +11,8 @@ constexpr std::string_view defaultRelay = "https://relay.korvo.example";
 
 // Each place is filled with one line of the text `usage`.
 constexpr fmt::format_string<std::string_view&, std::string_view&, std::string_view&, std::string_view&> synopsis =
-    "{}: korvo-host --state-dir /absolute/private/directory [--listen literal-IP --port number [--advertise]] [--browse] "
-    "[--direct-peers] [--relay URL] [--push-url URL] [--relay-registration v1|v2] "
+    "{}: korvo-host --state-dir /absolute/private/directory [--listen literal-IP --port number [--advertise]] "
+    "[--browse] [--direct-peers] [--relay URL] [--push-url URL] [--relay-registration v1|v2] "
     "[--relay-mailbox-access transition|keys] [--owner-proof session|required] "
     "[--session-confinement none|state|project] [--home-kind container|apple_vm] [--agent-mcp off|on] "
     "[--a2a-session-bytes N] [--a2a-total-bytes N] [--a2a-tombstones N] [--veto-window-seconds 0|30..300] "
@@ -55,6 +55,8 @@ constexpr std::string_view options[] = {
 };
 constexpr std::size_t explanationColumn = 30; // behind the indent; a longer option is followed by two spaces
 
+constexpr std::size_t longestStartLine = 8192;
+
 // Takes the first line off `text`.
 std::string_view nextLine(std::string_view& text)
 {
@@ -62,6 +64,18 @@ std::string_view nextLine(std::string_view& text)
     const std::string_view line = text.substr(0, end);
     text.remove_prefix(std::min(line.size() + 1, text.size()));
     return line;
+}
+
+std::string describeServing(const Texts& texts, const DaemonOptions& options)
+{
+    const std::string& directory = options.stateDirectory;
+    const std::string relay = options.relay.value_or("");
+    if (!options.listener)
+        return texts.say(options.relay ? Message::servingWithRelay : Message::serving,
+                         {hostVersion, directory, directory, relay});
+    const auto& [address, port] = *options.listener;
+    return texts.say(options.relay ? Message::servingAtWithRelay : Message::servingAt,
+                     {hostVersion, directory, directory, address, port, relay});
 }
 
 } // namespace
@@ -95,14 +109,8 @@ std::string versionLine()
 
 std::string startLine(const Texts& texts, const DaemonOptions& options)
 {
-    const std::string& directory = options.stateDirectory;
-    const std::string relay = options.relay.value_or("");
-    if (!options.listener)
-        return texts.say(options.relay ? Message::servingWithRelay : Message::serving,
-                         {hostVersion, directory, directory, relay});
-    const auto& [address, port] = *options.listener;
-    return texts.say(options.relay ? Message::servingAtWithRelay : Message::servingAt,
-                     {hostVersion, directory, directory, address, port, relay});
+    const std::string line = describeServing(texts, options);
+    return line.size() <= longestStartLine ? line : "korvo-host\n";
 }
 
 std::string agentHint(const Texts& texts)

@@ -158,7 +158,8 @@ TEST_F(Start, SaysWhyItCant)
 
 TEST_F(Start, ShowsTheUsageForWrongWords)
 {
-    for (const Words& words : {Words{}, Words{"serve"}, Words{"--help", "me"}, Words{"check-provider-schema", "a", "b"}}) {
+    const Words wrong[] = {{}, {"serve"}, {"--help", "me"}, {"check-provider-schema", "a", "b"}};
+    for (const Words& words : wrong) {
         auto refused = run(words, "C", {"KORVO_AGENT="});
         EXPECT_EQ(refused->wait(), 2);
         EXPECT_TRUE(refused->errors().starts_with("You are inside a Korvo session.")) << refused->errors();
@@ -168,7 +169,7 @@ TEST_F(Start, ShowsTheUsageForWrongWords)
 
     const std::string help = run({"--help"})->readToEnd();
     EXPECT_TRUE(help.starts_with("usage: korvo-host --state-dir"));
-    EXPECT_TRUE(help.contains("\n  --state-dir DIR               a private folder (mode 0700) you own; created if absent\n"));
+    EXPECT_TRUE(help.contains("\n  --state-dir DIR               a private folder (mode 0700) you own;"));
     EXPECT_TRUE(help.ends_with("\n  --help, --version             print this, or the version, and exit\n"));
     EXPECT_EQ(std::ranges::count(run({"--help"}, "ja")->readToEnd(), '\n'), std::ranges::count(help, '\n'));
 }
