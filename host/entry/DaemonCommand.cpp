@@ -5,6 +5,7 @@
 #include "host/entry/Usage.h"
 #include "host/platform/Log.h"
 #include "host/platform/Release.h"
+#include "host/platform/Signals.h"
 #include "host/process/StoreKeyRun.h"
 #include "host/serve/Daemon.h"
 #include "host/serve/IncompatibleState.h"
@@ -59,8 +60,18 @@ Outcome refuseAll(const StateFolder& folder, const SchemaFormat& stored, const T
                                             .hostVersion = hostVersion});
 }
 
+// Before anything is touched: a host that was to end with its parent must not outlive it.
+Outcome watchParent(const DaemonOptions& options)
+{
+    TRY(korvo_host_signals());
+    if (options.exitWithParent && !korvo_host_exit_with_parent(*options.exitWithParent))
+        return Error::ParentWatchFailed;
+    return {};
+}
+
 Outcome serve(const DaemonOptions& options, const Texts& texts, StartupFailure& failure)
 {
+    TRY(watchParent(options));
     const LogThread log;
     const HostStateSettings settings{
         .path = options.stateDirectory,
