@@ -13,7 +13,14 @@ struct SessionTarget {
     SessionId session;
     IncarnationId incarnation;
 
-    // The three identifiers in a row, as digests take them.
+    static Result<SessionTarget> read(ByteReader& reader)
+    {
+        SessionTarget target;
+        std::memcpy(&target, TRY(reader.bytes(sizeof target)).data(), sizeof target);
+        return target;
+    }
+
+    // The three identifiers in a row, as records and digests have them.
     Bytes bytes() const { return {host.value.data(), sizeof *this}; }
 
     friend bool operator==(const SessionTarget&, const SessionTarget&) = default;

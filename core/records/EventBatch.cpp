@@ -7,20 +7,12 @@ constexpr Byte format = 0x30;
 constexpr Byte version = 1;
 constexpr std::uint32_t lastKind = SessionEvent::recordData;
 
-template <class Id>
-Result<Id> readId(ByteReader& reader)
-{
-    return Id::from(TRY(reader.bytes(sizeof(Id))));
-}
-
 Result<SessionEvent> readEvent(ByteReader& reader)
 {
     SessionEvent event;
-    event.target.host = TRY(readId<HostId>(reader));
-    event.target.session = TRY(readId<SessionId>(reader));
-    event.target.incarnation = TRY(readId<IncarnationId>(reader));
+    event.target = TRY(SessionTarget::read(reader));
     event.sequence = TRY(reader.bigEndian<std::uint64_t>());
-    event.message = TRY(readId<MessageId>(reader));
+    event.message = TRY(MessageId::from(TRY(reader.bytes(sizeof(MessageId)))));
 
     // The kind is one byte, followed by three that are reserved.
     const auto kindAndReserved = TRY(reader.bigEndian<std::uint32_t>());

@@ -43,8 +43,7 @@ Result<FleetPage> readBinaryPage(Bytes answer, const SessionTarget& target, std:
     TRY(reader.bytes(pageMagic.size()));
     const Byte version = TRY(reader.bigEndian<Byte>());
     const Byte pruned = TRY(reader.bigEndian<Byte>());
-    const SessionTarget described{TRY(readId<HostId>(reader)), TRY(readId<SessionId>(reader)),
-                                  TRY(readId<IncarnationId>(reader))};
+    const SessionTarget described = TRY(SessionTarget::read(reader));
     const auto from = TRY(reader.bigEndian<std::uint64_t>());
     const auto cursor = TRY(reader.bigEndian<std::uint64_t>());
     if (version != 1 || pruned > 1)

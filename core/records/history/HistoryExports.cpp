@@ -1,5 +1,6 @@
 #include "core/StateSizes.h"
 #include "core/records/EventExport.h"
+#include "core/records/StateCall.h"
 #include "core/records/history/History.h"
 #include "core/records/history/RetentionCoverage.h"
 #include "core/records/memory/LentMemory.h"
@@ -68,33 +69,10 @@ Memory stateMemory(const void* state)
     return {state, stateSize::history};
 }
 
-korvo_status enter(void* memory, HistoryState*& state)
-{
-    if (memory == nullptr)
-        return KORVO_INVALID_ARGUMENT;
-    state = stateAt<HistoryState>(memory);
-    if (state == nullptr)
-        return KORVO_BAD_STATE;
-    return state->busy ? korvo_status{KORVO_BUSY} : korvo_status{KORVO_SUCCESS};
-}
-
 void end(HistoryState* state)
 {
     std::destroy_at(state);
     std::memset(static_cast<void*>(state), 0, stateSize::history);
-}
-
-template <class Work>
-Outcome whileBusy(HistoryState& state, Work work)
-{
-    state.busy = true;
-    Outcome outcome = Error::OutOfMemory;
-    try {
-        outcome = work(state.history);
-    } catch (const std::bad_alloc&) {
-    }
-    state.busy = false;
-    return outcome;
 }
 
 // The events, when the caller may hand them over like this.
@@ -147,7 +125,7 @@ korvo_status korvo_history_init(void* memory, size_t length, const korvo_history
 void korvo_history_deinit(void* memory)
 {
     HistoryState* state = nullptr;
-    if (enter(memory, state) != KORVO_SUCCESS)
+    if (enterState(memory, state) != KORVO_SUCCESS)
         return;
     state->busy = true;
     end(state);
@@ -156,7 +134,7 @@ void korvo_history_deinit(void* memory)
 korvo_status korvo_history_info(void* memory, korvo_history_progress* progress)
 {
     HistoryState* state = nullptr;
-    if (const korvo_status status = enter(memory, state); status != KORVO_SUCCESS)
+    if (const korvo_status status = enterState(memory, state); status != KORVO_SUCCESS)
         return status;
     if (!areSeparate({stateMemory(memory), memoryOf(progress)}))
         return KORVO_INVALID_ARGUMENT;
@@ -183,7 +161,7 @@ korvo_status korvo_history_prepare_reporting(void* memory, const korvo_event* ev
                                              const korvo_history_sink* sink, korvo_history_report* report)
 {
     HistoryState* state = nullptr;
-    if (const korvo_status status = enter(memory, state); status != KORVO_SUCCESS)
+    if (const korvo_status status = enterState(memory, state); status != KORVO_SUCCESS)
         return status;
     const Memory reportMemory{report, report == nullptr ? 0 : sizeof *report};
     if (count < 1 || count > maximumBatchEvents ||
@@ -197,7 +175,7 @@ korvo_status korvo_history_prepare_reporting(void* memory, const korvo_event* ev
 
     History::Stop stop;
     const Outcome outcome =
-        whileBusy(*state, [&](History& history) { return history.prepare(std::span(page).first(count), *sink, stop); });
+        whileBusy(*state, [&] { return state->history.prepare(std::span(page).first(count), *sink, stop); });
     if (report != nullptr)
         *report = outcome ? korvo_history_report{}
                           : korvo_history_report{stop.sequence, stop.line, errorName(outcome.error()).data()};
@@ -207,20 +185,20 @@ korvo_status korvo_history_prepare_reporting(void* memory, const korvo_event* ev
 korvo_status korvo_history_prepare_gap(void* memory, const korvo_target* target, uint64_t after)
 {
     HistoryState* state = nullptr;
-    if (const korvo_status status = enter(memory, state); status != KORVO_SUCCESS)
+    if (const korvo_status status = enterState(memory, state); status != KORVO_SUCCESS)
         return status;
     if (!areSeparate({stateMemory(memory)}, {memoryOf(target)}))
         return KORVO_INVALID_ARGUMENT;
     if (importTarget(*target) != state->history.target())
         return KORVO_WRONG_TARGET;
-    return statusOf(whileBusy(*state, [&](History& history) { return history.prepareGap(after); }), statuses);
+    return statusOf(whileBusy(*state, [&] { return state->history.prepareGap(after); }), statuses);
 }
 
 korvo_status korvo_history_checkpoint(void* memory, uint32_t which, uint8_t* output, size_t capacity, size_t* written)
 {
     enum : uint32_t { committed = 0, prepared = 1 };
     HistoryState* state = nullptr;
-    if (const korvo_status status = enter(memory, state); status != KORVO_SUCCESS)
+    if (const korvo_status status = enterState(memory, state); status != KORVO_SUCCESS)
         return status;
     if (which > prepared || !areSeparate({stateMemory(memory), memoryOf(written), {output, capacity}}))
         return KORVO_INVALID_ARGUMENT;
@@ -235,7 +213,7 @@ korvo_status korvo_history_checkpoint(void* memory, uint32_t which, uint8_t* out
 korvo_status korvo_history_resolve(void* memory, uint32_t outcome)
 {
     HistoryState* state = nullptr;
-    if (const korvo_status status = enter(memory, state); status != KORVO_SUCCESS)
+    if (const korvo_status status = enterState(memory, state); status != KORVO_SUCCESS)
         return status;
     if (outcome > KORVO_STORAGE_UNCERTAIN)
         return KORVO_INVALID_ARGUMENT;

@@ -1,6 +1,7 @@
 #include "core/StateSizes.h"
 #include "core/records/EventExport.h"
 #include "core/records/InstanceNumbers.h"
+#include "core/records/StateCall.h"
 #include "core/records/memory/LentMemory.h"
 #include "core/records/projection/ProjectionCheckpoint.h"
 #include "core/records/projection/ProjectionVisit.h"
@@ -67,26 +68,6 @@ Memory stateMemory(const void* state)
     return {state, stateSize::projection};
 }
 
-// The state, if it is one and nobody is at work in it.
-korvo_status enter(void* memory, ProjectionState*& state)
-{
-    if (memory == nullptr)
-        return KORVO_INVALID_ARGUMENT;
-    state = stateAt<ProjectionState>(memory);
-    if (state == nullptr)
-        return KORVO_BAD_STATE;
-    return state->busy ? korvo_status{KORVO_BUSY} : korvo_status{KORVO_SUCCESS};
-}
-
-template <class Work>
-korvo_status whileBusy(ProjectionState& state, Work work)
-{
-    state.busy = true;
-    const korvo_status status = answer(statuses, work);
-    state.busy = false;
-    return status;
-}
-
 } // namespace
 } // namespace korvo::core
 
@@ -113,7 +94,7 @@ korvo_status korvo_projection_init(void* memory, size_t length, const korvo_proj
 void korvo_projection_deinit(void* memory)
 {
     ProjectionState* state = nullptr;
-    if (enter(memory, state) != KORVO_SUCCESS)
+    if (enterState(memory, state) != KORVO_SUCCESS)
         return;
     state->busy = true;
     std::destroy_at(state);
@@ -123,33 +104,33 @@ void korvo_projection_deinit(void* memory)
 korvo_status korvo_projection_reset(void* memory, const korvo_target* target, uint64_t after)
 {
     ProjectionState* state = nullptr;
-    if (const korvo_status status = enter(memory, state); status != KORVO_SUCCESS)
+    if (const korvo_status status = enterState(memory, state); status != KORVO_SUCCESS)
         return status;
     if (!areSeparate({stateMemory(memory)}, {memoryOf(target)}))
         return KORVO_INVALID_ARGUMENT;
-    return whileBusy(*state, [&]() -> Outcome {
+    return statusOf(whileBusy(*state, [&]() -> Outcome {
         state->projection.reset(importTarget(*target), after);
         state->shown.count.reset();
         return {};
-    });
+    }), statuses);
 }
 
 korvo_status korvo_projection_feed(void* memory, const korvo_event* event)
 {
     ProjectionState* state = nullptr;
-    if (const korvo_status status = enter(memory, state); status != KORVO_SUCCESS)
+    if (const korvo_status status = enterState(memory, state); status != KORVO_SUCCESS)
         return status;
     if (!areSeparate({stateMemory(memory)}, {memoryOf(event)}) ||
         !areSeparate({stateMemory(memory)}, {{event->data, event->length}}) || event->kind < 1 ||
         event->kind > SessionEvent::recordData)
         return KORVO_INVALID_ARGUMENT;
-    return whileBusy(*state, [&] { return state->projection.feed(importEvent(*event), state->itemLimit); });
+    return statusOf(whileBusy(*state, [&] { return state->projection.feed(importEvent(*event), state->itemLimit); }), statuses);
 }
 
 korvo_status korvo_projection_info(void* memory, korvo_projection_info_record* info)
 {
     ProjectionState* state = nullptr;
-    if (const korvo_status status = enter(memory, state); status != KORVO_SUCCESS)
+    if (const korvo_status status = enterState(memory, state); status != KORVO_SUCCESS)
         return status;
     if (!areSeparate({stateMemory(memory), memoryOf(info)}))
         return KORVO_INVALID_ARGUMENT;
@@ -172,23 +153,23 @@ korvo_status korvo_projection_visit_changes(void* memory, korvo_projection_revis
                                             korvo_projection_changes* changes)
 {
     ProjectionState* state = nullptr;
-    if (const korvo_status status = enter(memory, state); status != KORVO_SUCCESS)
+    if (const korvo_status status = enterState(memory, state); status != KORVO_SUCCESS)
         return status;
     if (reused == nullptr || !areSeparate({stateMemory(memory), memoryOf(changes)}, {memoryOf(visitor)}) ||
         visitor->turn == nullptr || visitor->item == nullptr || visitor->text == nullptr)
         return KORVO_INVALID_ARGUMENT;
     if (!state->projection.target)
         return KORVO_BAD_STATE;
-    return whileBusy(*state, [&]() -> Outcome {
+    return statusOf(whileBusy(*state, [&]() -> Outcome {
         *changes = visitChanges(state->projection, state->instance, state->shown, base, *visitor, reused);
         return {};
-    });
+    }), statuses);
 }
 
 korvo_status korvo_projection_checkpoint(void* memory, uint8_t* output, size_t capacity, size_t* written)
 {
     ProjectionState* state = nullptr;
-    if (const korvo_status status = enter(memory, state); status != KORVO_SUCCESS)
+    if (const korvo_status status = enterState(memory, state); status != KORVO_SUCCESS)
         return status;
     if (written == nullptr)
         return KORVO_INVALID_ARGUMENT;
@@ -199,21 +180,21 @@ korvo_status korvo_projection_checkpoint(void* memory, uint8_t* output, size_t c
         return KORVO_TOO_SHORT;
     if (!areSeparate({stateMemory(memory), memoryOf(written), {output, capacity}}))
         return KORVO_INVALID_ARGUMENT;
-    return whileBusy(*state, [&] { return writeCheckpoint(state->projection, {output, capacity}); });
+    return statusOf(whileBusy(*state, [&] { return writeCheckpoint(state->projection, {output, capacity}); }), statuses);
 }
 
 korvo_status korvo_projection_restore(void* memory, const korvo_target* target, uint64_t accepted,
                                       const uint8_t* checkpoint, size_t length)
 {
     ProjectionState* state = nullptr;
-    if (const korvo_status status = enter(memory, state); status != KORVO_SUCCESS)
+    if (const korvo_status status = enterState(memory, state); status != KORVO_SUCCESS)
         return status;
     if (!areSeparate({stateMemory(memory)}, {memoryOf(target), {checkpoint, length}}))
         return KORVO_INVALID_ARGUMENT;
-    return whileBusy(*state, [&]() -> Outcome {
+    return statusOf(whileBusy(*state, [&]() -> Outcome {
         state->projection = TRY(readCheckpoint({checkpoint, length}, importTarget(*target), accepted, state->itemLimit,
                                                state->memory));
         state->shown.count.reset();
         return {};
-    });
+    }), statuses);
 }

@@ -125,22 +125,25 @@ public:
             .context = nullptr,
             .turn = [](void*, const korvo_projection_turn*) {},
             .item = [](void*, const korvo_projection_item* item) { std::printf("\nshown "), printId(item->id); },
-            .text = [](void*, std::uint32_t, const std::uint8_t* text, std::size_t length) {
-                std::fwrite(text, 1, length, stdout);
-            },
+            .text = [](void*, std::uint32_t, const std::uint8_t* text, std::size_t length) { print({text, length}); },
         };
         const auto reused = [](void*, std::uint32_t, std::uint64_t, std::uint32_t) {};
         korvo_projection_changes changes;
         must(korvo_projection_visit_changes(screen_, {}, &visitor, reused, &changes), "screen");
         database_.query("SELECT id, text FROM item ORDER BY id", {}, [](auto column) {
             std::printf("\nstored "), printId(column(0).data());
-            const Bytes text = column(1);
-            std::fwrite(text.data(), 1, text.size(), stdout);
+            print(column(1));
         });
         std::puts("");
     }
 
 private:
+    static void print(std::span<const std::uint8_t> text)
+    {
+        for (const std::uint8_t byte : text)
+            std::putchar(byte);
+    }
+
     static void printId(const std::uint8_t* id)
     {
         for (int i = 0; i < 32; ++i)
