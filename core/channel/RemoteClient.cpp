@@ -7,12 +7,6 @@ namespace {
 
 constexpr std::uint64_t chunksPerAcknowledgement = 4;
 
-// The binding is sound: `check` came before.
-ChannelBinding bindingOf(const RemoteClientConfig& config)
-{
-    return channelBinding(config.opening, config.host, config.hostKey).value_or(ChannelBinding{});
-}
-
 Carrier carrierOf(const RemoteClientConfig& config)
 {
     return config.relayRoute ? Carrier::Relay : Carrier::Direct;
@@ -42,7 +36,7 @@ Outcome RemoteClient::check(const RemoteClientConfig& config)
 
 RemoteClient::RemoteClient(const RemoteClientConfig& config)
     : assembler_(config.assembly),
-      binding_(bindingOf(config)),
+      binding_(*channelBinding(config.opening, config.host, config.hostKey)),
       openingLength_(static_cast<std::uint8_t>(config.opening.length())),
       carrier_(carrierOf(config))
 {

@@ -284,10 +284,64 @@ TEST(RemoteClient, OutlivesCallsThatAreRefused)
     EXPECT_EQ(client.seal(envelope, 0), 0u);
     EXPECT_EQ(client.receive(record), 0u);
     EXPECT_EQ(client.hasEnvelope, 1u);
+    EXPECT_TRUE(client.remembers(envelope));
     EXPECT_EQ(client.close(), 0u);
     EXPECT_EQ(client.written, 289u);
     EXPECT_THAT(host.open(client.sent()).value(), testing::IsEmpty());
     EXPECT_EQ(client.seal(envelope, 0), KORVO_BAD_STATE);
+    EXPECT_FALSE(client.remembers(envelope));
+    EXPECT_FALSE(client.remembers(host.channel.receiveKey));
+}
+
+// Once the work itself has begun, whatever keeps it from being done ends the channel.
+TEST(RemoteClient, EndsWithWorkThatFails)
+{
+    const ByteVector envelope = envelopeOf(5);
+    ByteVector unlike = envelope;
+    unlike[0] ^= 1;
+    ByteVector huge = envelope;
+    storeBigEndian<std::uint32_t>(huge.data() + 8, maximumEnvelopePayload + 1);
+    const struct {
+        const char* what;
+        korvo_status (*work)(Client& client, Bytes bytes);
+        ByteVector bytes;
+        korvo_status status;
+    } cases[] = {
+        {"no whole header", [](Client& client, Bytes bytes) { return client.seal(bytes.first(31), 0); }, envelope, 2},
+        {"no envelope", [](Client& client, Bytes bytes) { return client.seal(bytes, 0); }, unlike, 11},
+        {"too large an envelope", [](Client& client, Bytes bytes) { return client.seal(bytes, 0); }, huge, 6},
+        {"a chunk that isn't there", [](Client& client, Bytes bytes) { return client.seal(bytes, 1); }, envelope, 11},
+        {"no room for the record",
+         [](Client& client, Bytes bytes) {
+             client.output.resize(288);
+             return client.seal(bytes, 0);
+         },
+         envelope, 2},
+        {"no room to work",
+         [](Client& client, Bytes record) {
+             client.work.resize(255);
+             return client.receive(record);
+         },
+         {}, 2},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.what);
+        TestHost host;
+        Client client(host);
+        client.connect(host);
+        const ByteVector record = host.sealChunk(envelope, 0).value();
+        EXPECT_EQ(each.work(client, each.bytes.empty() ? record : each.bytes), each.status);
+        EXPECT_FALSE(client.remembers(host.channel.sendKey));
+        EXPECT_EQ(client.receive(record), KORVO_BAD_STATE);
+    }
+
+    const TestHost host;
+    Client client(host);
+    ASSERT_EQ(client.init(), 0u);
+    client.output.resize(192);
+    EXPECT_EQ(client.first(), KORVO_TOO_SHORT);
+    EXPECT_EQ(client.first(), KORVO_BAD_STATE);
+    EXPECT_FALSE(client.remembers(client.options.local_secret));
 }
 
 TEST(RemoteClient, TrustsOnlyTheHostsOwnAnswer)
@@ -404,6 +458,21 @@ TEST(RemoteClient, AcknowledgesEveryFourthChunkThroughTheRelay)
     }
 }
 
+TEST(RemoteClient, TakesRecordsThatOvertookOthersButNoSuchChunks)
+{
+    TestHost host = relayedHost();
+    Client client(host, {.relay = true});
+    client.connect(host);
+    const auto ping = [&] { return host.seal(ChannelMessage{ChannelMessageKind::Ping, 1}.encode()).value(); };
+    const ByteVector early = ping();
+    EXPECT_EQ(client.receive(ping()), 0u);
+    EXPECT_EQ(client.receive(early), 0u);
+
+    const ByteVector first = host.sealChunk(envelopeOf(200'000), 0).value();
+    EXPECT_EQ(client.receive(host.sealChunk(envelopeOf(200'000), 1).value()), KORVO_MALFORMED);
+    EXPECT_EQ(client.receive(first), KORVO_BAD_STATE);
+}
+
 TEST(RemoteClient, EndsWithAnythingThatTheHostDidNotSendNow)
 {
     const struct {
@@ -507,6 +576,13 @@ TEST(RemoteClient, LeavesNothingBehind)
     EXPECT_EQ(client.first(), KORVO_BAD_STATE);
     korvo_remote_client_deinit(client.state());
     korvo_remote_client_deinit(nullptr);
+
+    TestHost another;
+    client.options = Client::optionsFor(another, {});
+    client.connect(another);
+    client.options.random = nullptr;
+    EXPECT_EQ(client.init(), KORVO_INVALID_ARGUMENT);
+    EXPECT_FALSE(client.remembers(another.channel.sendKey)) << "a client that was begun anew without an end";
 }
 
 } // namespace

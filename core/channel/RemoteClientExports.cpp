@@ -104,7 +104,8 @@ korvo_status korvo_remote_client_init(void* memory, size_t length, const korvo_r
         length < stateSize::remoteClient ||
         !areSeparate({{memory, length}, memoryOf(options), {assembly, assembly_capacity}}))
         return KORVO_INVALID_ARGUMENT;
-    std::memset(memory, 0, sizeof(StateHeader));
+    // All of it: a client that was never ended may still have its keys here.
+    wipe({static_cast<Byte*>(memory), stateSize::remoteClient});
     if (!areConsistent(*options))
         return KORVO_INVALID_ARGUMENT;
 

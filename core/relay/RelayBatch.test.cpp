@@ -1,7 +1,6 @@
 #include "core/relay/RelayBatch.h"
 
 #include "core/channel/ChannelFrame.h"
-
 #include "core/korvo_core.h"
 
 #include <gmock/gmock.h>

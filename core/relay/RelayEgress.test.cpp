@@ -132,6 +132,20 @@ TEST(RelayEgress, SpacesHttpRequests)
     EXPECT_EQ(reserve(11), 0u) << "a refusal changes nothing";
 }
 
+TEST(RelayEgress, RefusesTimesThatCannotBe)
+{
+    Egress egress(KORVO_EGRESS_WEBSOCKET, 10);
+    ASSERT_EQ(egress.offer(1), 0u);
+    korvo_relay_egress_plan_record plan;
+    const auto planAt = [&](std::uint64_t now) {
+        return korvo_relay_egress_plan(egress.state(), egress.memory.size(), now, 1, &plan);
+    };
+    EXPECT_EQ(planAt(9), KORVO_MALFORMED);
+    EXPECT_EQ(planAt(UINT64_MAX - 1), KORVO_TOO_LARGE);
+    EXPECT_EQ(planAt(10 + 50 * millisecond), 0u) << "a refusal changes nothing";
+    EXPECT_EQ(plan.action, KORVO_EGRESS_SEND);
+}
+
 TEST(RelayEgress, RefusesWhatIsNoState)
 {
     Egress egress(KORVO_EGRESS_WEBSOCKET);
@@ -157,6 +171,7 @@ TEST(RelayEgress, RefusesWhatIsNoState)
     EXPECT_EQ(offer(2, 33), KORVO_WRONG_TARGET);
 
     EXPECT_EQ(korvo_relay_egress_init(copy.data(), size, 0, 3), KORVO_INVALID_ARGUMENT);
+    EXPECT_EQ(korvo_relay_egress_init(copy.data(), SIZE_MAX, 0, 1), KORVO_INVALID_ARGUMENT);
     EXPECT_EQ(korvo_relay_egress_init(copy.data(), size, UINT64_MAX, 1), KORVO_TOO_LARGE);
     EXPECT_EQ(korvo_relay_egress_deinit(egress.state(), size), 0u);
     EXPECT_THAT(egress.memory, testing::Each(0));

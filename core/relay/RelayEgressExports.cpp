@@ -27,7 +27,7 @@ RelayEgress* findPlanner(void* memory, size_t length, std::initializer_list<Memo
                          std::initializer_list<Memory> inputs = {})
 {
     if (length < stateSize::relayEgress || !areSeparate(outputs, inputs) ||
-        !areSeparate({{memory, stateSize::relayEgress}}, outputs))
+        !areSeparate({{memory, length}}, outputs))
         return nullptr;
     auto* state = stateAt<EgressState>(memory);
     return state != nullptr ? &state->planner : nullptr;
@@ -41,7 +41,7 @@ using namespace korvo::core;
 
 korvo_status korvo_relay_egress_init(void* memory, size_t length, uint64_t now, uint32_t mode)
 {
-    if (memory == nullptr || reinterpret_cast<std::uintptr_t>(memory) % alignof(EgressState) != 0 ||
+    if (!isSound({memory, length}) || reinterpret_cast<std::uintptr_t>(memory) % alignof(EgressState) != 0 ||
         length < stateSize::relayEgress || (mode != KORVO_EGRESS_WEBSOCKET && mode != KORVO_EGRESS_HTTP))
         return KORVO_INVALID_ARGUMENT;
     const auto planner = RelayEgress::begin(now, static_cast<RelayEgress::Mode>(mode));

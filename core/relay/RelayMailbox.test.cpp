@@ -102,6 +102,15 @@ TEST(RelayMailbox, NeedsRealKeys)
     EXPECT_EQ(proof(clientSecret.data(), hostKey.data(), nullptr, 3), KORVO_INVALID_ARGUMENT);
     EXPECT_EQ(proof(nullptr, hostKey.data(), nullptr, 1), KORVO_INVALID_ARGUMENT);
     EXPECT_THAT(text, ::testing::Each('\0'));
+
+    std::uint32_t kind = 9;
+    const auto reply = [&](const Byte* secret, const Byte* generation, const Byte* received) {
+        return korvo_relay_mailbox_reply(secret, hostKey.data(), generation, received, nullptr, &kind);
+    };
+    EXPECT_EQ(reply(zeros.data(), nullptr, zeros.data()), KORVO_AUTHENTICATION_FAILED);
+    EXPECT_EQ(reply(clientSecret.data(), noContext.data(), zeros.data()), KORVO_MALFORMED);
+    EXPECT_EQ(reply(clientSecret.data(), nullptr, nullptr), KORVO_INVALID_ARGUMENT);
+    EXPECT_EQ(kind, 9u);
 }
 
 TEST(RelayMailbox, ReadsTheRelaysClock)
