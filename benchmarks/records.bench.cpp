@@ -112,6 +112,7 @@ void projectAMegabyte(benchmark::State& state)
     }
     state.counters["events"] = static_cast<double>(aMegabyte().all().size());
     state.counters["bytes an item"] = static_cast<double>(screen.info().memory_used / screen.info().items);
+    state.counters["peak"] = static_cast<double>(screen.info().memory_peak);
 }
 BENCHMARK(projectAMegabyte)->Unit(benchmark::kMillisecond);
 

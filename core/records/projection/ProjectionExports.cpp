@@ -124,7 +124,9 @@ korvo_status korvo_projection_feed(void* memory, const korvo_event* event)
         !areSeparate({stateMemory(memory)}, {{event->data, event->length}}) || event->kind < 1 ||
         event->kind > SessionEvent::recordData)
         return KORVO_INVALID_ARGUMENT;
-    return statusOf(whileBusy(*state, [&] { return state->projection.feed(importEvent(*event), state->itemLimit); }), statuses);
+    const Outcome outcome =
+        whileBusy(*state, [&] { return state->projection.feed(importEvent(*event), state->itemLimit); });
+    return statusOf(outcome, statuses);
 }
 
 korvo_status korvo_projection_info(void* memory, korvo_projection_info_record* info)
@@ -180,7 +182,8 @@ korvo_status korvo_projection_checkpoint(void* memory, uint8_t* output, size_t c
         return KORVO_TOO_SHORT;
     if (!areSeparate({stateMemory(memory), memoryOf(written), {output, capacity}}))
         return KORVO_INVALID_ARGUMENT;
-    return statusOf(whileBusy(*state, [&] { return writeCheckpoint(state->projection, {output, capacity}); }), statuses);
+    const Outcome outcome = whileBusy(*state, [&] { return writeCheckpoint(state->projection, {output, capacity}); });
+    return statusOf(outcome, statuses);
 }
 
 korvo_status korvo_projection_restore(void* memory, const korvo_target* target, uint64_t accepted,
