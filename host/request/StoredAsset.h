@@ -1,0 +1,39 @@
+#pragma once
+
+#include "base/Record.h"
+#include "core/assets/AssetDescriptor.h"
+#include "host/request/TransferMembers.h"
+
+// What the store knows of an attachment while it is being received and after.
+namespace korvo {
+class Arena;
+}
+
+namespace korvo::host {
+
+class Store;
+
+enum class AssetState : std::uint8_t { Uploading, Ready, Failed };
+
+constexpr auto names(Enumeration<AssetState>)
+{
+    return enumeration<AssetState>(
+        {{"uploading", AssetState::Uploading}, {"ready", AssetState::Ready}, {"failed", AssetState::Failed}});
+}
+
+// Texts lie in the arena.
+struct StoredAsset {
+    AssetDescriptor descriptor;
+    AssetState state = AssetState::Uploading;
+    std::uint64_t offset = 0; // bytes received so far
+};
+
+// The values that a descriptor's texts spell, checked as `core::checkAsset` does; `InvalidAsset` when they spell none.
+Result<core::AssetDescriptor> decodeAsset(const AssetDescriptor& asset);
+
+// `WrongHost`, `InvalidAsset`, `AssetNotFound`, `WrongTarget`, `AssetDiscardPending`, `AssetImportFailed` or
+// `AssetImportPending` when there's no descriptor yet, `CorruptStorage`.
+Result<StoredAsset> readStoredAsset(Store& store, const HostId& host, const SessionReference& target,
+                                    std::string_view asset, Arena& arena);
+
+} // namespace korvo::host
