@@ -21,8 +21,10 @@ Outcome keepPendingFinish(Store& store, const core::SessionTarget& target, const
 {
     Arena arena;
     auto state = TRY(readSessionState(store, target.session, arena));
-    if (!state || state->incarnation != target.incarnation)
-        return Error::CorruptStorage;
+    if (!state) // an agent that an older host started
+        state = SessionState{.incarnation = target.incarnation, .facts = {.uncertain = true}};
+    if (state->incarnation != target.incarnation)
+        return {}; // news of a run that is over
     state->pendingFinish = finish;
     return writeSessionState(store, target.session, *state);
 }

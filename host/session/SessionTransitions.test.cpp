@@ -232,6 +232,14 @@ TEST_F(PendingFinishes, AreDroppedWhenTheTurnFailed)
     EXPECT_EQ(told(), "");
 }
 
+TEST_F(PendingFinishes, AreKeptForTheRunThatTheyAreAbout)
+{
+    ASSERT_TRUE(keepPendingFinish(*store, session, {.sequence = 1}));
+    EXPECT_EQ(activity(), "uncertain") << "nobody has seen it start";
+    ASSERT_TRUE(keepPendingFinish(*store, target(1, 2), {.sequence = 2}));
+    EXPECT_EQ(state().pendingFinish.value().sequence, 1);
+}
+
 TEST_F(SessionTransitions, AStatusIsThatOfTheRunAsked)
 {
     EXPECT_EQ(readSessionStatus(*store, session, false, arena).value().activity, Activity::Uncertain);
