@@ -8,9 +8,6 @@ namespace {
 
 using enum ProviderRecordKind;
 
-// Larger descriptions of a tool run are kept, but not looked into.
-constexpr std::size_t longestToolData = 262'144;
-
 Result<RecordDetail> readDetail(const ProviderRecord& record, Arena& arena)
 {
     if (!record.hasData())

@@ -14,6 +14,10 @@ struct ToolValues {
     std::optional<std::uint64_t> duration; // milliseconds
 };
 
+// Longer data is kept, but doesn't have to be looked into: a list of small numbers takes many times its length as a
+// tree.
+constexpr std::size_t longestToolData = 262'144;
+
 // Providers describe a tool run each in a shape of its own, in the record's `data`. The texts lie in the arena or where
 // `data` has them. Throws std::bad_alloc when the arena is full.
 ToolValues readToolValues(const ProviderRecord& record, const json::Value& data, Arena& arena);

@@ -103,7 +103,8 @@ TEST_F(ToolValuesTest, KnowsEveryProvidersShapeOfAnEdit)
         {R"({"new_source":"x"})", "NotebookEdit", "@@ -0,0 +1,1 @@\n+x\n"},
         {R"({"content":"x"})", "Read", ""},
         {R"({"item":{"changes":[{"path":"f","diff":"@@ -1 +1 @@\n-a\n+b"}]}})", "", "@@ -1 +1 @@\n-a\n+b\n"},
-        {R"({"changes":[{"path":"f","diff":"x\n","kind":{"type":"add"}},{"path":"g","diff":"y","kind":{"type":"delete"}}]})",
+        {R"({"changes":[{"path":"f","diff":"x\n","kind":{"type":"add"}},)"
+         R"({"path":"g","diff":"y","kind":{"type":"delete"}}]})",
          "", "--- a/f\n+++ b/f\n@@ -0,0 +1,1 @@\n+x\n--- a/g\n+++ b/g\n@@ -1,1 +0,0 @@\n-y\n"},
         {R"({"changes":[{"diff":"@@ as it is","kind":{"type":"add"}}]})", "", "@@ as it is\n"},
         {R"({"content":[{"type":"text"},{"type":"diff","path":"f","oldText":"a","newText":"b"}]})", "",

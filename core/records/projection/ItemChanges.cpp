@@ -10,15 +10,23 @@ namespace {
 constexpr std::size_t longestText = 524'288;
 constexpr std::size_t mostBytes = 4'194'304;
 
-// What the record's data gives to its item. Replies to requests bring data about themselves, not about a tool.
-Result<RecordDetail> readDetail(const ProviderRecord& record, Arena& arena)
+// What the record's data gives to its item. Replies to requests bring data about themselves, not about a tool. `trees`
+// has memory of its own, so that data with no room for its tree leaves enough for everything else.
+Result<RecordDetail> readDetail(const ProviderRecord& record, Arena& arena, Arena& trees)
 {
     RecordDetail detail;
     if (!record.hasData())
         return detail;
     detail.json = compactJson(record.data.text, arena);
-    if (requestReply(record) == RequestReply::None)
-        detail.tools = readToolValues(record, TRY(json::parse(record.data.text, arena)), arena);
+    if (requestReply(record) != RequestReply::None)
+        return detail;
+    const auto data = json::parse(record.data.text, trees);
+    if (data)
+        detail.tools = readToolValues(record, *data, trees);
+    else if (data.error() != Error::OutOfMemory || record.data.text.size() <= longestToolData)
+        return data.error();
+    else
+        trees.reset();
     return detail;
 }
 
@@ -42,7 +50,8 @@ Outcome ItemChanges::take(const ProviderRecord& record, Arena& arena)
     const ItemId id = itemOf(record);
     const Change* const changed = findChange(id);
     const Item* const base = changed != nullptr ? changed->now.get() : items_.find(id);
-    const RecordDetail detail = TRY(readDetail(record, arena));
+    Arena trees(&stream_.memory());
+    const RecordDetail detail = TRY(readDetail(record, arena, trees));
     ItemValue value = TRY(mergeItem(record, detail, base != nullptr ? &base->value : nullptr, stream_.memory()));
 
     const RequestReply reply = requestReply(record);

@@ -204,6 +204,20 @@ TEST(Projection, CutsLongTextsAtTheirFront)
     EXPECT_TRUE(isUtf8(kept));
 }
 
+TEST(Projection, KeepsDataThatIsTooMuchToBeLookedInto)
+{
+    std::string data = R"({"command":"ls","rest":[0)";
+    while (data.size() < 2'090'000)
+        data += ",0";
+    data += "]}";
+    TestProjection projection(512, 16'777'216);
+    RecordEvents events;
+    events.message({tool(Command, "t1", ToolStatus::Running, 100, data.c_str())});
+    projection.reset();
+    ASSERT_EQ(projection.feedAll(events.all()), KORVO_SUCCESS);
+    EXPECT_EQ(projection.visit().front().field("detail"), data);
+}
+
 TEST(Projection, JoinsAStreamInTheMiddle)
 {
     const std::string line = messageLine("cut off");

@@ -24,7 +24,8 @@ std::string_view refusal(std::string_view text)
 std::string usage(std::string_view what = "", std::string_view by = "")
 {
     std::string text =
-        R"({"native_session":"s","native_id":"i","model":"m","basis":"message","counts":{"input":1,"reasoning":null},"day":"2024-02-29"})";
+        R"({"native_session":"s","native_id":"i","model":"m","basis":"message",)"
+        R"("counts":{"input":1,"reasoning":null},"day":"2024-02-29"})";
     if (const auto at = text.find(what); !what.empty())
         text.replace(at, what.size(), by);
     return text;
