@@ -8,6 +8,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <fcntl.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -33,13 +34,23 @@ std::optional<std::uint64_t> residentPages()
     return std::strtoull(reinterpret_cast<const char*>(&content[space]), nullptr, 10);
 }
 
+// Other programs of the same user could read the host's keys from its memory.
+bool closeMemory()
+{
+#ifdef __SANITIZE_ADDRESS__
+    return true; // The leak checker reads the program from outside.
+#else
+    return ::prctl(PR_SET_DUMPABLE, 0) == 0;
+#endif
+}
+
 } // namespace
 
 bool korvo_resource_policy()
 {
     const rlimit noCore{.rlim_cur = 0, .rlim_max = 0};
     rlimit files{};
-    if (::setrlimit(RLIMIT_CORE, &noCore) != 0 || ::signal(SIGPIPE, SIG_IGN) == SIG_ERR ||
+    if (!closeMemory() || ::setrlimit(RLIMIT_CORE, &noCore) != 0 || ::signal(SIGPIPE, SIG_IGN) == SIG_ERR ||
         ::getrlimit(RLIMIT_NOFILE, &files) != 0)
         return false;
     const rlim_t reachable = std::min(files.rlim_max, wantedFiles);
@@ -73,7 +84,8 @@ std::string korvo_host_self_executable()
     std::array<char, PATH_MAX> path;
     const ssize_t size = ::readlink("/proc/self/exe", path.data(), path.size());
     // A path that fills the buffer may have been cut.
-    return size > 0 && size < static_cast<ssize_t>(path.size()) ? std::string(path.data(), static_cast<std::size_t>(size)) : "";
+    const bool isWhole = size > 0 && size < static_cast<ssize_t>(path.size());
+    return isWhole ? std::string(path.data(), static_cast<std::size_t>(size)) : "";
 }
 
 } // namespace korvo::host

@@ -7,7 +7,8 @@
 // What the host's own process may use, and what it does use.
 namespace korvo::host {
 
-// No core files, which would hold secrets; no end by SIGPIPE; and up to 10,240 open files, if the system allows them.
+// No core files, which would hold secrets, and no look into its memory; no end by SIGPIPE; and up to 10,240 open files,
+// if the system allows them.
 bool korvo_resource_policy();
 
 struct ResourceSample {
