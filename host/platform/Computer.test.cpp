@@ -24,7 +24,7 @@ HostFacts factsFrom(const Files& files)
 TEST(Computer, SaysWhatItIs)
 {
     const HostFacts laptop = factsFrom({
-        {"etc/os-release", "PRETTY_NAME=\"Debian GNU/Linux 12 (bookworm)\"\nNAME=\"Debian GNU/Linux\"\nVERSION_ID=\"12\"\n"},
+        {"etc/os-release", "PRETTY_NAME=\"Debian 12 (bookworm)\"\nNAME=\"Debian GNU/Linux\"\nVERSION_ID=\"12\"\n"},
         {"sys/class/dmi/id/product_name", "ThinkPad\tX1 \n"},
         {"etc/machine-info", "CHASSIS=laptop\nPRETTY_HOSTNAME=\"Lennart's \\\"Computer\\\"\"\n"},
         {"proc/sys/kernel/hostname", "lennart\n"},

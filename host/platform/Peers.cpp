@@ -172,7 +172,8 @@ bool korvo_host_origin_begin()
 {
     ownGroup = controlGroupOf(::getpid());
     struct stat own;
-    if (ownGroup->empty() || *ownGroup == controlGroupOf(1) || !isManager(::getppid()) || ::stat("/proc/self/exe", &own) != 0)
+    if (ownGroup->empty() || *ownGroup == controlGroupOf(1) || !isManager(::getppid()) ||
+        ::stat("/proc/self/exe", &own) != 0)
         return false;
     std::vector<GroupMember> members;
     for (const ProcessSnapshot& process : allProcesses()) {

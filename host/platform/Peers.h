@@ -18,13 +18,14 @@ std::optional<Peer> korvo_host_peer_open(int socket);
 bool korvo_host_peer_current(int socket, const Peer& peer); // the same process, not one that got its id
 
 // Whether the peer is the app of this computer's owner: it runs the file that `ownerApp` names, whose content has the
-// SHA-256 there ("DIGEST PATH", one line that only root can write), nobody traces it, and no library was slipped into it.
-// Without that file nobody is.
+// SHA-256 there ("DIGEST PATH", one line that only root can write), nobody traces it, and no library was slipped into
+// it. Without that file nobody is.
 bool korvo_host_peer_signed(const Peer& peer, const std::string& ownerApp = "/etc/korvo/owner-app");
 
 std::optional<ProcessIdentity> korvo_host_self_identity();
 
-// The control group of a process: what the service manager started together. Empty for the root group, which means nothing.
+// The control group of a process: what the service manager started together. Empty for the root group, which means
+// nothing.
 std::string controlGroupOf(pid_t process);
 
 // Remembers the host's own group. True when the service manager started the host in a group of its own, in which nothing

@@ -110,7 +110,8 @@ TEST(Peers, AProofOfAccessCountsOnce)
     const std::string path = folder / "proof";
     const auto consume = [&] { return korvo_host_consume_recovery(directory.get(), "proof", ::getuid(), "text"); };
     EXPECT_FALSE(consume().value());
-    for (const auto& [content, mode] : {std::pair("text\n", 0666), {"text", 0600}, {"text\n\n", 0600}, {"texts\n", 0600}}) {
+    const std::pair<const char*, int> others[] = {{"text\n", 0666}, {"text", 0600}, {"text\n\n", 0600}, {"texts\n", 0600}};
+    for (const auto& [content, mode] : others) {
         std::ofstream(path) << content;
         ::chmod(path.c_str(), static_cast<mode_t>(mode));
         EXPECT_FALSE(consume().value()) << content;

@@ -70,7 +70,8 @@ Outcome Power::Service::connect()
         return 0;
     };
     sd_bus_slot* signal = nullptr;
-    if (sd_bus_match_signal_async(opened, &signal, login, manager, interface, "PrepareForSleep", receive, nullptr, this) < 0)
+    if (sd_bus_match_signal_async(opened, &signal, login, manager, interface, "PrepareForSleep", receive, nullptr,
+                                  this) < 0)
         return Error::PollFailed;
     sleepSignal.reset(signal);
     watch = TRY(loop.watch(sd_bus_get_fd(opened), Readiness::readable, [this](Readiness) { process(); }));
@@ -87,8 +88,8 @@ void Power::Service::take(Lock& lock)
         return 0;
     };
     sd_bus_slot* request = nullptr;
-    if (sd_bus_call_method_async(bus.get(), &request, login, manager, interface, "Inhibit", receive, this, "ssss", lock.what,
-                                 "Korvo", lock.why, lock.mode) >= 0)
+    if (sd_bus_call_method_async(bus.get(), &request, login, manager, interface, "Inhibit", receive, this, "ssss",
+                                 lock.what, "Korvo", lock.why, lock.mode) >= 0)
         lock.request.reset(request);
     else if (&lock == &idle)
         events.refused();

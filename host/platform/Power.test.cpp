@@ -45,7 +45,8 @@ protected:
         const char* why = nullptr;
         const char* mode = nullptr;
         std::array<int, 2> ends{};
-        if (refuses || sd_bus_message_read(call, "ssss", &what, &who, &why, &mode) < 0 || ::pipe2(ends.data(), O_CLOEXEC) != 0)
+        if (refuses || sd_bus_message_read(call, "ssss", &what, &who, &why, &mode) < 0 ||
+            ::pipe2(ends.data(), O_CLOEXEC) != 0)
             return -EACCES;
         locks[fmt::format("{} {}", what, mode)].emplace_back(ends[0]);
         const FileDescriptor given(ends[1]);
@@ -55,8 +56,8 @@ protected:
     void tellSleep(bool sleeping)
     {
         logind.run([&](sd_bus* connection) {
-            sd_bus_emit_signal(connection, "/org/freedesktop/login1", "org.freedesktop.login1.Manager", "PrepareForSleep",
-                               "b", int{sleeping});
+            sd_bus_emit_signal(connection, "/org/freedesktop/login1", "org.freedesktop.login1.Manager",
+                               "PrepareForSleep", "b", int{sleeping});
         });
     }
 

@@ -4,8 +4,8 @@
 
 #include <sys/types.h>
 
-// How the host is asked to stop: by SIGTERM, SIGINT or SIGHUP, which only raise a flag, or by the end of the program that
-// started it.
+// How the host is asked to stop: by SIGTERM, SIGINT or SIGHUP, which only raise a flag, or by the end of the program
+// that started it.
 namespace korvo::host {
 
 // From now on those signals stop nothing by themselves. A call that blocks returns with EINTR. `SignalSetupFailed`.

@@ -53,11 +53,17 @@ bool readableWithin(int descriptor, int milliseconds)
     return awaited.revents != 0;
 }
 
+// By either sign.
+bool isStopping()
+{
+    return korvo_host_stopping() || readableWithin(korvo_host_stop_descriptor(), 0);
+}
+
 TEST(Signals, EachStopSignalAsksTheHostToStop)
 {
     for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
         EXPECT_EQ(statusOf(inChild([&] {
-                      if (!korvo_host_signals() || korvo_host_stopping() || readableWithin(korvo_host_stop_descriptor(), 0))
+                      if (!korvo_host_signals() || isStopping())
                           return 1;
                       ::raise(signal);
                       return korvo_host_stopping() && readableWithin(korvo_host_stop_descriptor(), 0) ? 0 : 2;
@@ -72,8 +78,11 @@ TEST(Signals, AForkedChildDoesNotStopItsParent)
     EXPECT_EQ(statusOf(inChild([] {
                   if (!korvo_host_signals())
                       return 1;
-                  const int child = statusOf(inChild([] { return ::raise(SIGTERM) == 0 && korvo_host_stopping() ? 0 : 1; }));
-                  return child == 0 && !korvo_host_stopping() && !readableWithin(korvo_host_stop_descriptor(), 0) ? 0 : 2;
+                  const pid_t child = inChild([] {
+                      ::raise(SIGTERM);
+                      return korvo_host_stopping() ? 0 : 1;
+                  });
+                  return statusOf(child) == 0 && !isStopping() ? 0 : 2;
               })),
               0);
 }

@@ -8,8 +8,9 @@ namespace {
 
 constexpr std::string_view scopeVariables[] = {"HOME", "CODEX_HOME", "CLAUDE_CONFIG_DIR", "XDG_DATA_HOME"};
 constexpr std::string_view agentVariables[] = {"KORVO_AGENT", "KORVO_AGENT_TOKEN", "KORVO_AGENT_SOCKET", "KORVO"};
-constexpr std::string_view inherited[] = {"HOME",   "PATH",    "LANG",            "LC_ALL",        "TERM",          "TMPDIR",
-                                          "USER",   "LOGNAME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_STATE_HOME"};
+constexpr std::string_view inherited[] = {
+    "HOME", "PATH",    "LANG",            "LC_ALL",        "TERM",          "TMPDIR",
+    "USER", "LOGNAME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_STATE_HOME"};
 constexpr std::size_t longestVariable = 8191;
 constexpr std::size_t longestPath = 4096;
 constexpr std::size_t mostVariables = 31;
@@ -39,7 +40,8 @@ bool isTerminalToken(std::string_view text)
 
 bool isSound(const HomeScope& scope)
 {
-    return isOneOf(scope.variable, scopeVariables) && scope.folder.starts_with('/') && scope.folder.size() <= longestPath &&
+    return isOneOf(scope.variable, scopeVariables) && scope.folder.starts_with('/') &&
+           scope.folder.size() <= longestPath &&
            (scope.secureStorage.empty() || scope.variable == "CLAUDE_CONFIG_DIR");
 }
 

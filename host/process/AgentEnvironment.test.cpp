@@ -8,8 +8,10 @@ namespace {
 using ::testing::ElementsAre;
 
 const std::vector<std::string> host{
-    "PATH=/bin",     "SECRET=x",         "LANG=de_DE.UTF-8", "HOME=/home/lena", "TERM=dumb", "CODEX_HOME=/home/lena/.codex",
-    "DISPLAY=:0",    "XDG_DATA_HOME=/d", "PATH=/second",     "TMPDIR=/scratch", "LC_ALL="};
+    "PATH=/bin",        "SECRET=x",         "LANG=de_DE.UTF-8",
+    "HOME=/home/lena",  "TERM=dumb",        "CODEX_HOME=/home/lena/.codex",
+    "DISPLAY=:0",       "XDG_DATA_HOME=/d", "PATH=/second",
+    "TMPDIR=/scratch",  "LC_ALL="};
 
 std::vector<std::string> environmentOf(const AgentEnvironment& wanted)
 {

@@ -7,10 +7,10 @@
 #include <string>
 #include <vector>
 
-// No program that the host starts is left alone. Each has a keeper, this very program run again, which holds none of the
-// host's secrets. It leads the program's session and ends everything in it as soon as the program ends, the host ends, or
-// the keeper is told to by SIGTERM. Then it ends itself, with the program's status or 128 and the signal that ended it;
-// with 137 when it was told to, and 126 when the host is gone.
+// No program that the host starts is left alone. Each has a keeper, this very program run again, which holds none of
+// the host's secrets. It leads the program's session and ends everything in it as soon as the program ends, the host
+// ends, or the keeper is told to by SIGTERM. Then it ends itself, with the program's status or 128 and the signal that
+// ended it; with 137 when it was told to, and 126 when the host is gone.
 namespace korvo::host {
 
 struct KeptProgram {

@@ -5,8 +5,8 @@
 #include <optional>
 #include <sys/types.h>
 
-// Running agents: their terminals, and how they are interrupted, ended and waited for. `process` is what starting one gave
-// back, the id of its keeper or guardian. Failures are `SessionFailed`.
+// Running agents: their terminals, and how they are interrupted, ended and waited for. `process` is what starting one
+// gave back, the id of its keeper or guardian. Failures are `SessionFailed`.
 namespace korvo::host {
 
 // Writes once, what can be taken now; 0 when nothing can. `SessionFailed` when nobody is left to read it.

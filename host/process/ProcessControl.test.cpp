@@ -25,8 +25,8 @@ ProgramStart stream(const std::string& script)
 
 TEST(ProcessControl, TypesIntoATerminalWhileSomebodyReadsIt)
 {
-    Agent agent(korvo_host_spawn_session(terminal("stty -echo; echo ready; read line; echo got $line; stty size; stty raw; "
-                                                  "echo raw; read line; exit 0")));
+    Agent agent(korvo_host_spawn_session(terminal("stty -echo; echo ready; read line; echo got $line; stty size; "
+                                                  "stty raw; echo raw; read line; exit 0")));
     agent.readUntil("ready");
     EXPECT_EQ(korvo_host_input_limit(agent.connection()).value(), 1000u);
     ASSERT_TRUE(korvo_host_resize(agent.connection(), 120, 40));
@@ -82,7 +82,8 @@ TEST(ProcessControl, AKilledKeeperLeavesNothingBehind)
 
 TEST(BudgetHold, StopsASessionAndWakesOnlyWhatItStopped)
 {
-    Agent agent(korvo_host_spawn_stream(stream("sleep 1000 & kill -STOP $!; echo ready; read line; echo $line; read line")));
+    Agent agent(
+        korvo_host_spawn_stream(stream("sleep 1000 & kill -STOP $!; echo ready; read line; echo $line; read line")));
     agent.readUntil("ready");
     const auto standing = [&] {
         std::size_t count = 0;

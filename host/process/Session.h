@@ -18,8 +18,8 @@ struct Sweep {
 // Which processes to pass over: the program that makes an agent's sandbox, say, which would take the agent with it.
 using Spared = std::function<bool(const ProcessSnapshot&)>;
 
-// Signals everything below `leader`, but neither the leader nor the caller. SIGSTOP passes over what stands still already.
-// SIGTERM and SIGHUP also wake what stands still, which would never see them.
+// Signals everything below `leader`, but neither the leader nor the caller. SIGSTOP passes over what stands still
+// already. SIGTERM and SIGHUP also wake what stands still, which would never see them.
 Sweep sweepSession(pid_t leader, int signal, const Spared& spared = {});
 
 // Stops everything before killing it, so that nothing can fork faster than it dies. False if something may live.

@@ -24,7 +24,7 @@ Agent::Agent(Result<host::Spawned> spawned)
 Agent::~Agent()
 {
     if (!ended_)
-        [[maybe_unused]] const Outcome ended = host::korvo_host_terminate(spawned_.process, std::move(spawned_.connection));
+        (void)host::korvo_host_terminate(spawned_.process, std::move(spawned_.connection)).has_value();
 }
 
 host::SpawnStatus Agent::startStatus()
