@@ -5,6 +5,7 @@
 #include "host/entry/StoreKeyCommand.h"
 #include "host/entry/Usage.h"
 #include "host/platform/Signals.h"
+#include "host/process/PracticeAgent.h"
 #include "host/process/StoreKeyRun.h"
 #include "host/store/StoreKeyHelper.h"
 
@@ -32,6 +33,12 @@ int storeKey(Words words, const Texts& texts)
     StartupFailure failure;
     const auto done = runStoreKeyCommand(words.subspan(1), runStoreKeyProgram, failure);
     return done ? print(*done) : fail(texts, done.error(), failure);
+}
+
+int practiceAgent(Words, const Texts& texts)
+{
+    const Outcome done = runPracticeAgent(STDIN_FILENO, STDOUT_FILENO);
+    return done ? 0 : fail(texts, done.error());
 }
 
 int help(Words, const Texts& texts)
@@ -66,7 +73,7 @@ constexpr Subcommand subcommands[] = {
     {"agent", nullptr},
     {"gateway", nullptr},
     {"device", nullptr},
-    {"practice-agent", nullptr},
+    {"practice-agent", practiceAgent},
     {"state-data", nullptr},
     {"end-sessions", nullptr},
     {"fresh-host", nullptr},
