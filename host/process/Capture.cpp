@@ -38,7 +38,8 @@ public:
     int end()
     {
         if (keeper_ > 0) {
-            ::kill(keeper_, SIGTERM); // Its id is its own until it is waited for; its own status stands if it has ended.
+            // Its id is its own until it is waited for, and its status stands if it has ended.
+            ::kill(keeper_, SIGTERM);
             while (::waitpid(keeper_, &status_, 0) < 0 && errno == EINTR) {
             }
             keeper_ = -1;
@@ -73,7 +74,7 @@ Captured listen(const Helper& helper, int pipe, const CaptureRequest& request, c
         if (awaited[0].revents == 0)
             continue;
         // One byte more than allowed tells that there is more.
-        const ssize_t length = ::read(pipe, piece.mutableBytes().data(), std::min(largestPiece, allowed + 1));
+        const ssize_t length = ::read(pipe, piece.mutableBytes().data(), std::min(largestPiece - 1, allowed) + 1);
         if (length < 0 && errno != EINTR)
             return Captured::failed;
         if (length == 0)
@@ -131,7 +132,8 @@ Captured korvo_host_capture(const CaptureRequest& request, const CaptureOutput& 
     return capture(request, 5s, output, ignored);
 }
 
-Captured korvo_host_capture_scoped(const CaptureRequest& request, const std::string& account, const CaptureOutput& output)
+Captured korvo_host_capture_scoped(const CaptureRequest& request, const std::string& account,
+                                   const CaptureOutput& output)
 {
     if (isSessionConfined())
         return Captured::confined;

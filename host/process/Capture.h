@@ -39,7 +39,8 @@ using CaptureOutput = std::function<void(Bytes)>;
 Captured korvo_host_capture(const CaptureRequest& request, const CaptureOutput& output);
 
 // Nobody else may use the credentials in the folder `account` meanwhile.
-Captured korvo_host_capture_scoped(const CaptureRequest& request, const std::string& account, const CaptureOutput& output);
+Captured korvo_host_capture_scoped(const CaptureRequest& request, const std::string& account,
+                                   const CaptureOutput& output);
 
 Captured korvo_host_run(const CaptureRequest& request, const CaptureOutput& output, std::optional<int>& exitStatus);
 

@@ -27,6 +27,10 @@ public:
     // Held by the connection that writes. Readers never take it.
     std::mutex& writer() { return writer_; }
 
+    // Taken before `writer` by those whose commits wait for the disk anyway. So at most one of them is ahead of the
+    // event loop, and they can be held up without it.
+    std::mutex& patientWriter() { return patientWriter_; }
+
     // Where the lines go that a transaction leaves to the host's log.
     std::function<void(std::string_view)> log = [](std::string_view) {};
 
@@ -34,6 +38,7 @@ private:
     const std::string path_;
     const PageKey key_;
     std::mutex writer_;
+    std::mutex patientWriter_;
     StatementCache statements_;
     Durability durability_;
 };

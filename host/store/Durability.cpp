@@ -12,9 +12,12 @@
 namespace korvo::host {
 namespace {
 
-// Under steady writing somebody always waits, so from here on the writers are held up for the last bit. It is the size
-// to which SQLite cuts the log's file back.
+// Under steady writing somebody always waits, so from here on writers are held up for the last bit. It is the size to
+// which SQLite cuts the log's file back.
 constexpr int longestLog = 2 * Durability::checkpointPages;
+
+// From here on the event loop is held up too: it must have been writing without a pause.
+constexpr int longestLogForAll = 8 * longestLog;
 
 std::uint64_t logBytes(int pages)
 {
@@ -99,6 +102,7 @@ void Durability::stop()
         thread_.join();
         connection_.reset();
     }
+    const std::scoped_lock lock(flushing_); // a commit may be flushing for itself by now
     log_.reset();
 }
 
@@ -138,7 +142,11 @@ void Durability::checkpoint()
     if (pages < longestLog)
         return;
     // The log starts over only when all of it is copied and the next writer finds it so.
-    const std::scoped_lock writers(connection_->database().writer());
+    Database& database = connection_->database();
+    const std::scoped_lock patient(database.patientWriter());
+    std::unique_lock all(database.writer(), std::defer_lock);
+    if (pages >= longestLogForAll)
+        all.lock();
     copyLogBack(*connection_);
     // A reader that keeps an old state of the database also keeps the log: don't try again at every commit.
     longestLog_ = pages + checkpointPages;

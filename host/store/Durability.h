@@ -46,6 +46,9 @@ public:
     Outcome waitFor(Generation generation);
     Outcome flushNow() { return waitFor(current()); }
 
+    // The same for whoever has a write transaction open, whose end the thread may be waiting for.
+    Outcome flushHere() { return flush(current()); }
+
     struct Figures {
         std::uint64_t commits;
         std::uint64_t flushes;
@@ -83,7 +86,7 @@ private:
     std::atomic<bool> lost_ = false;
     std::atomic<bool> wakeWanted_ = false;
     std::atomic<int> logPages_ = 0;
-    int longestLog_ = 0; // in pages; from here on the writers are held up
+    int longestLog_ = 0; // in pages; from here on writers are held up
 
     std::mutex mutex_; // never held during a flush
     std::condition_variable work_;

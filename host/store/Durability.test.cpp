@@ -2,6 +2,7 @@
 #include "host/store/testing/StoreTest.h"
 
 #include <future>
+#include <latch>
 #include <semaphore>
 
 namespace korvo::host {
@@ -144,6 +145,66 @@ TEST_F(Durable, KeepsTheLogShortUnderSteadyWriting)
     other.get();
     EXPECT_LT(database.durability().figures().largestLogBytes, 14'000'000);
     EXPECT_EQ(store->queryInteger(countNotes), 1500);
+}
+
+// The log has grown long and is to start over, which takes several flushes.
+TEST_F(Durable, LetsTheEventLoopWriteDuringEveryFlush)
+{
+    start();
+    const auto loop = open(Store::Access::readWrite, Store::Commits::returnAtOnce);
+    std::latch written(1);
+    std::binary_semaphore done(0);
+    int left = 12;
+    bool writing = false;
+    bool heldUp = false;
+    const Flushes watched([&](int file) {
+        written.wait();
+        if (!writing && left > 0) {
+            if (database.writer().try_lock()) {
+                database.writer().unlock();
+                writing = true; // which starts the log over, with a flush, if it can
+                loop->execute(insertNote, "meanwhile").value();
+                writing = false;
+            } else {
+                heldUp = true;
+            }
+            if (--left == 0)
+                done.release();
+        }
+        return Flushes::reallyFlush(file);
+    });
+    ASSERT_TRUE(loop->execute(insertNote, std::string(10'000'000, 'x')));
+    written.count_down();
+    done.acquire();
+    EXPECT_FALSE(heldUp);
+    database.durability().stop();
+}
+
+TEST_F(Durable, FlushesWithinATransactionThatTheThreadWaitsFor)
+{
+    start();
+    const auto loop = open(Store::Access::readWrite, Store::Commits::returnAtOnce);
+    std::binary_semaphore begun(0);
+    std::binary_semaphore go(0);
+    std::atomic<bool> first = true;
+    const Flushes slow([&](int file) {
+        if (first.exchange(false)) {
+            begun.release();
+            go.acquire();
+        }
+        return Flushes::reallyFlush(file);
+    });
+    // Once this is on disk, the thread holds up the writers to shorten the log.
+    ASSERT_TRUE(loop->execute(insertNote, std::string(10'000'000, 'x')));
+    begun.acquire();
+    ASSERT_TRUE(loop->execute(insertNote, "one more"));
+    {
+        const auto transaction = Transaction::begin(*store).value();
+        go.release();
+        EXPECT_TRUE(store->commitBarrier());
+        EXPECT_EQ(database.durability().durable(), database.durability().current());
+    }
+    database.durability().stop();
 }
 
 } // namespace

@@ -4,6 +4,7 @@
 #include "host/store/SealOldSecrets.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 
 using namespace std::string_view_literals;
 
@@ -42,19 +43,35 @@ Outcome checkHeaderFits(const StateFolder& state)
     return {};
 }
 
-// Whether there is a journal. One with records belongs to a database of another time: SQLite would write its pages into
-// this one.
+// 0 when there is none.
+std::uint64_t sizeOf(int folder, const char* name)
+{
+    struct stat status;
+    return ::fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW) == 0 ? static_cast<std::uint64_t>(status.st_size) : 0;
+}
+
+// Whether SQLite has to deal with a journal before the database can be read. Only a first start that was cut short
+// leaves one, beside a database of a single page. Any other is of another time: SQLite would write its records into
+// this database, and cut off all that the other one didn't have yet.
 Result<bool> findJournal(int folder)
 {
     constexpr std::array<Byte, 8> magic = {0xd9, 0xd5, 0x05, 0xf9, 0x20, 0xa1, 0x63, 0xd7};
+    constexpr std::uint64_t pageSize = 4096;
     const FileDescriptor file = openEntry(folder, "host.sqlite-journal", O_RDONLY);
     if (!file)
         return errno == ENOENT ? Result<bool>(false) : Error::UnsafeStateFile;
-    std::array<Byte, 20> start;
-    const bool whole = TRY(readUpTo(file.get(), start)) == start.size();
-    if (whole && std::ranges::equal(Bytes(start).first<8>(), magic) && loadBigEndian<std::uint32_t>(&start[8]) != 0)
-        return Error::StrayRollbackJournal;
-    return true;
+    std::array<Byte, 28> start{};
+    const std::size_t length = TRY(readUpTo(file.get(), start));
+    const std::uint64_t size = sizeOf(folder, databaseFile);
+    if (length >= 20 && std::ranges::equal(Bytes(start).first<8>(), magic)) {
+        const auto number = [&](std::size_t place) { return loadBigEndian<std::uint32_t>(&start[place]); };
+        const std::uint64_t records = number(8);
+        const std::uint64_t sizeBefore = std::uint64_t{number(16)} * number(24); // pages and their size
+        const bool isNew = size <= pageSize && sizeOf(folder, "host.sqlite-wal") == 0;
+        if (records != 0 || (sizeBefore < size && !isNew))
+            return Error::StrayRollbackJournal;
+    }
+    return size != 0; // whoever makes the database removes it
 }
 
 Result<SchemaFormat> readFormat(Database& database)

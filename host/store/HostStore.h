@@ -30,9 +30,9 @@ struct HostStoreSettings {
     std::function<void(const SchemaFormat&)> refuse = [](const SchemaFormat&) {}; // gets a format that isn't known here
 };
 
-// Everything between a locked state directory and a store that can be used, in the one order that is right: the key, the
-// schema, the secrets that older hosts left in clear, the host's identity, and the thread that brings commits to disk. On
-// a new directory each part is made. A start that fails leaves a store that it didn't understand as it was.
+// Everything between a locked state directory and a store that can be used, in the one order that is right: the key,
+// the schema, the secrets that older hosts left in clear, the host's identity, and the thread that brings commits to
+// disk. On a new directory each part is made. A start that fails leaves a store that it didn't understand as it was.
 Result<HostStore> openHostStore(const StateFolder& state, const HostStoreSettings& settings,
                                 RandomSource& random = systemRandom());
 

@@ -43,6 +43,16 @@ void write(const fs::path& path, std::string_view content)
     fs::permissions(path, fs::perms::owner_read | fs::perms::owner_write);
 }
 
+// The beginning of a rollback journal: so many records, for a database that had so many pages.
+std::string journal(Byte records, std::uint16_t pages)
+{
+    std::array<Byte, 512> header = {0xd9, 0xd5, 0x05, 0xf9, 0x20, 0xa1, 0x63, 0xd7, 0, 0, 0, records};
+    storeBigEndian(&header[18], pages);
+    header[22] = 2;    // sectors of 512 bytes
+    header[26] = 0x10; // pages of 4096
+    return std::string(asText(header));
+}
+
 class Start : public ::testing::Test {
 protected:
     Result<HostStore> start(const std::string& name = "state")
@@ -130,10 +140,13 @@ TEST_F(Start, GoesOnWhereverTheFirstWasKilled)
 // What can be wrong with the files of a store that was sound.
 TEST_F(Start, RefusesWhatItDoesntKnowAndLeavesItAlone)
 {
-    start().value();
+    std::map<std::string, std::string> killed; // what a host leaves that is killed soon: most is in the log
+    {
+        const HostStore host = start().value();
+        killed = contentsOf(in(""));
+    }
     const fs::path key = folder.path() / keyFiles().front();
     const std::string plain = "SQLite format 3" + std::string(4081, '\0');
-    const std::string strayJournal = "\xd9\xd5\x05\xf9\x20\xa1\x63\xd7" + std::string(4, '\1') + std::string(500, 'x');
     const std::string elsewhere = R"({"version":2,"provider":"key-file","key_id":")" +
         key.filename().string().substr(17) + R"(","nonce":"00000000000000000000000000000000"})";
     const std::string strange = std::regex_replace(elsewhere, std::regex("key_id\":\"."), "key_id\":\"z");
@@ -157,7 +170,16 @@ TEST_F(Start, RefusesWhatItDoesntKnowAndLeavesItAlone)
         {"foreign database", [&] { write(in("host.sqlite"), std::string(8192, 'x')); }, Error::CorruptStorage},
         {"linked database", [&] { fs::create_hard_link(in("host.sqlite"), folder / "link"); }, Error::UnsafeStateFile},
         {"planted log", [&] { fs::create_symlink(in("host.store"), in("host.sqlite-wal")); }, Error::UnsafeStateFile},
-        {"stray journal", [&] { write(in("host.sqlite-journal"), strayJournal); }, Error::StrayRollbackJournal},
+        {"stray journal", [&] { write(in("host.sqlite-journal"), journal(1, 9999)); }, Error::StrayRollbackJournal},
+        {"journal of a smaller database", [&] { write(in("host.sqlite-journal"), journal(0, 3)); },
+         Error::StrayRollbackJournal},
+        {"journal of an empty database",
+         [&] {
+             for (const auto& [name, content] : killed)
+                 write(in(name.c_str()), content);
+             write(in("host.sqlite-journal"), journal(0, 0));
+         },
+         Error::StrayRollbackJournal},
         {"strange record", [&] { write(in("host.store.pending"), strange); }, Error::InvalidStateRecord},
         {"long record", [&] { write(in("host.store.pending"), std::string(257, ' ')); }, Error::InvalidStateRecord},
     };
@@ -184,6 +206,20 @@ TEST_F(Start, RefusesWhatItDoesntKnowAndLeavesItAlone)
         for (const auto& [name, content] : keys)
             write(folder.path() / name, content);
         ASSERT_TRUE(start()) << "with the right files after: " << each.name;
+    }
+}
+
+TEST_F(Start, ClearsAwayAJournalThatChangesNothing)
+{
+    start().value();
+    const auto pages = static_cast<std::uint16_t>(fs::file_size(in("host.sqlite")) / 4096);
+    for (const bool databaseLost : {false, true}) {
+        if (databaseLost)
+            fs::remove(in("host.sqlite"));
+        write(in("host.sqlite-journal"), journal(0, pages));
+        const auto host = start();
+        ASSERT_TRUE(host) << errorName(host.error());
+        EXPECT_FALSE(fs::exists(in("host.sqlite-journal")));
     }
 }
 

@@ -23,9 +23,9 @@ Result<SchemaFormat> readVersionAndDigest(Store& store);
 // `quick` spares a database of the current version the check of every page; for one that was closed cleanly.
 enum class SchemaCheck { full, quick };
 
-// Opens the host's database with today's schema, making or migrating it as needed, and settles what the last run of the
-// host left unfinished. A database that this host doesn't know is `IncompatibleStorage`, a damaged one `CorruptStorage`;
-// both stay as they are.
+// Opens the host's database with today's schema, making or migrating it as needed, and settles what the last run of
+// the host left unfinished. A database that this host doesn't know is `IncompatibleStorage`, a damaged one
+// `CorruptStorage`; both stay as they are.
 Result<std::unique_ptr<Store>> migrateSchema(Database& database, SchemaCheck check);
 
 // The devices and invitations of the host's trust generations.

@@ -65,7 +65,8 @@ TEST(Schema, EveryEarlierVersionBecomesTheCurrentOne)
 {
     TestDatabase fresh;
     const auto expected = rows(*migrateSchema(fresh.database, SchemaCheck::full).value(), selectSchema);
-    EXPECT_EQ(rows(*migrateSchema(fresh.database, SchemaCheck::full).value(), selectSchema), expected) << "the next start";
+    const auto next = migrateSchema(fresh.database, SchemaCheck::full).value();
+    EXPECT_EQ(rows(*next, selectSchema), expected) << "the next start";
 
     // Version 0 is a first start that was killed before it made a table.
     for (std::int64_t version = 0; version <= currentSchemaVersion; ++version) {
@@ -177,7 +178,8 @@ const Move moves[] = {
      "INSERT INTO commands(id,digest,session,incarnation,op,state) VALUES('begun',X'','s','i','x','pending'),"
      "('done',X'','s','i','x','dispatched'),('peer',X'','s','i','x','pending'),('queued',X'','s','i','x','pending'),"
      "('a2a-in-c-1',X'','s','i','x','dispatched'),('request',X'','s','i','x','dispatched');"
-     "INSERT INTO queued_tasks VALUES('queued','request','s','i','','queued',1),('peer','a2a-in-c-1','s','i','','held',1);",
+     "INSERT INTO queued_tasks VALUES('queued','request','s','i','','queued',1),"
+     "('peer','a2a-in-c-1','s','i','','held',1);",
      {{"SELECT id,state FROM commands WHERE id IN ('begun','done','peer','queued') ORDER BY id",
        "begun|uncertain\ndone|dispatched\npeer|failed\nqueued|pending"},
       {"SELECT command,state FROM queued_tasks", "queued|held"}}},
@@ -226,7 +228,8 @@ TEST(Schema, StepThatFailsLeavesTheVersionBefore)
         const char* stopsAt;
     } cases[] = {
         {"turns whose costs can't be rebuilt yet", 7,
-         "INSERT INTO sessions(id,incarnation,provider,project,executable,state) VALUES('s','i','opencode','','','live');"
+         "INSERT INTO sessions(id,incarnation,provider,project,executable,state) "
+         "VALUES('s','i','opencode','','','live');"
          "UPDATE grant_usage SET turns=1;"
          "INSERT INTO provider_records VALUES('s','i',X'01',zeroblob(32),1,1,"
          "'[{\"name\":\"korvo-turn-state\",\"turn_id\":\"t1\"}]');",

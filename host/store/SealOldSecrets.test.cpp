@@ -17,7 +17,8 @@ protected:
     {
         store = migrateSchema(database, SchemaCheck::full).value();
         createTrustDeviceTables(*store).value();
-        store->execute("INSERT INTO commands(id,digest,session,incarnation,op,state) VALUES('invite',X'','','','','')").value();
+        store->execute("INSERT INTO commands(id,digest,session,incarnation,op,state) "
+                       "VALUES('invite',X'','','','','')").value();
     }
 
     void invite(Sql insert, std::string_view id, std::string_view psk) { store->execute(insert, id, psk).value(); }

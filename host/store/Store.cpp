@@ -57,6 +57,8 @@ Store::Store(Database& database, Commits commits) : database_(database), commits
 
 Store::~Store()
 {
+    if (!handle_)
+        return; // it couldn't even be opened
     (void)rollback();
     database_.statements().forget(handle_);
     [[maybe_unused]] const int closed = sqlite3_close(handle_);
@@ -201,11 +203,15 @@ Outcome Store::begin()
     if (held_)
         return Error::StorageBusy;
     const std::int64_t arrived = systemClock().monotonicNanoseconds();
+    std::unique_lock patience(database_.patientWriter(), std::defer_lock);
+    if (commits_ == Commits::waitForDisk)
+        patience.lock();
     std::unique_lock writer(database_.writer());
     statistics_.writerWait.add(arrived, systemClock().monotonicNanoseconds());
     TRY(matchSynchronous());
     TRY(execTimed(statistics_.begin, "BEGIN IMMEDIATE"));
     writer.release();
+    patience_ = std::move(patience);
     inTransaction_ = true;
     return {};
 }
@@ -272,11 +278,13 @@ void Store::endTransaction()
 {
     inTransaction_ = false;
     database_.writer().unlock();
+    patience_ = {};
 }
 
 Outcome Store::commitBarrier()
 {
-    return database_.durability().flushNow();
+    Durability& durability = database_.durability();
+    return inTransaction_ ? durability.flushHere() : durability.flushNow();
 }
 
 void Store::logOnCommit(std::string_view line)

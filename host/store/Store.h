@@ -6,6 +6,7 @@
 #include <array>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -118,6 +119,7 @@ private:
     Database& database_;
     sqlite3* handle_ = nullptr;
     Commits commits_;
+    std::unique_lock<std::mutex> patience_; // `Database::patientWriter`, in a transaction that waits for the disk
     bool inTransaction_ = false;
     bool held_ = false;
     bool synchronousNormal_ = false;

@@ -61,6 +61,12 @@ TEST_F(Connection, LeavesNothingReadableWithoutTheKey)
     EXPECT_FALSE(store->execute(insertNote, secret));
 }
 
+TEST_F(Connection, FailsWhereNoFileCanBeMade)
+{
+    Database nowhere(folder / "missing/host.sqlite", pageKey());
+    EXPECT_EQ(Store::open(nowhere, Store::Access::create).error(), Error::StorageFailed);
+}
+
 TEST_F(Connection, KeepsTemporaryDataInMemory)
 {
     const auto store = open();
