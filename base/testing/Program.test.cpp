@@ -44,10 +44,13 @@ TEST(Program, LeavesNothingRunning)
     ASSERT_EQ(::mkfifo((folder / "alive").c_str(), 0600), 0);
     const FileDescriptor alive(::open((folder / "alive").c_str(), O_RDONLY | O_NONBLOCK));
     {
-        Program program({"sh", "-c", "cat 3>alive & echo started; wait"}, {.folder = folder.path()});
-        program.waitForLine("started");
+        // The program ends by itself, while its child holds on to the pipe.
+        Program program({"sh", "-c", "exec 3>alive; sleep 1000 &"}, {.folder = folder.path()});
+        EXPECT_EQ(program.wait(), 0);
+        pollfd held{alive.get(), 0, 0};
+        EXPECT_EQ(::poll(&held, 1, 0), 0);
     }
-    // The pipe hangs up when its last writer, the program's own child, has ended.
+    // The pipe hangs up when its last writer has ended.
     pollfd hangup{alive.get(), 0, 0};
     EXPECT_EQ(::poll(&hangup, 1, 30'000), 1);
 }
