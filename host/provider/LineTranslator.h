@@ -1,0 +1,24 @@
+#pragma once
+
+#include "host/provider/Translation.h"
+#include "host/provider/claude/StreamState.h"
+
+// The one way from a line of an agent's output to records.
+//
+//     const Translation translation = TRY(translateProviderLine(line, context, state, arena));
+namespace korvo::host {
+
+struct AcpState { // nothing is remembered: ids and records hold all that links lines
+    friend bool operator==(const AcpState&, const AcpState&) = default;
+};
+
+using TranslationState = std::variant<claude::StreamState, AcpState>;
+
+// The alternative of `state` says which agent wrote the line. A request that can't be served comes back as its refusal,
+// and that is no failure. Otherwise an error ends that agent: `ProviderLineLimit`, `InvalidUtf8`, `NestingLimit`,
+// `InvalidRequest`, `DuplicateField`, `SyntaxError` and the like for what can't be parsed, those of Members.h and the
+// translators for the rest. `state` then is as it was.
+Result<Translation> translateProviderLine(std::string_view line, const LineContext& context, TranslationState& state,
+                                          Arena& arena);
+
+} // namespace korvo::host

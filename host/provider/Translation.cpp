@@ -1,0 +1,40 @@
+#include "host/provider/Translation.h"
+
+#include "core/records/provider/RecordReader.h"
+
+#include <algorithm>
+
+namespace korvo::host {
+namespace {
+
+bool nestsDeeperThan(const json::Value& value, std::size_t levels)
+{
+    if (!value.isArray() && !value.isObject())
+        return false;
+    if (levels == 0)
+        return true;
+    return std::ranges::any_of(value.elements(), [&](const auto& entry) { return nestsDeeperThan(entry, levels - 1); }) ||
+           std::ranges::any_of(value.members(),
+                               [&](const auto& member) { return nestsDeeperThan(member.value, levels - 1); });
+}
+
+} // namespace
+
+Outcome RecordList::add(const ProviderRecord& record)
+{
+    constexpr std::size_t roomForTheRest = 16'384; // every other member at its longest
+    if (records_.size() == mostRecords)
+        return Error::ProviderEventLimit;
+    ProviderRecord& added = records_.emplace_back(record);
+    // A tool's result stands in both, and one of a megabyte would stand there twice.
+    if (added.data.text.size() + added.text.value_or("").size() > core::maximumRecordLine - roomForTheRest)
+        added.data = {};
+    return {};
+}
+
+json::Raw wholeLine(const json::Value& line)
+{
+    return nestsDeeperThan(line, core::maximumRecordNesting - 1) ? json::Raw() : json::Raw{line.raw()};
+}
+
+} // namespace korvo::host
