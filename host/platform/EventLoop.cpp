@@ -142,6 +142,7 @@ Outcome EventLoop::pass(std::int64_t longestWait)
     if (count < 0 && errno != EINTR)
         return Error::PollFailed;
 
+    ++passes_;
     now_ = clock_.monotonicNanoseconds();
     bool woken = false;
     for (int index = 0; index < count; ++index) {

@@ -51,6 +51,8 @@ public:
     // Monotonic nanoseconds at which the present pass began to call.
     std::int64_t now() const { return now_; }
 
+    std::uint64_t passes() const { return passes_; } // so far
+
     // Until `stop`, which the loop's own thread may call at any time.
     Outcome run(); // `PollFailed`
     void stop() { stopping_ = true; }
@@ -83,6 +85,7 @@ private:
     std::vector<std::uint32_t> free_; // places in `watched_`
     std::set<Waiting*, Earlier> timers_;
     std::int64_t now_ = 0;
+    std::uint64_t passes_ = 0;
     bool stopping_ = false;
 
     std::mutex postedMutex_;

@@ -37,7 +37,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     if (request)
         survivesTheRoundTrip(**request, arena);
     else
-        check(json::parse(answerUnreadable(payload, request.error(), arena).value(), arena).has_value());
+        check(json::parse(answerUnreadable(payload, request.error(), arena).value().reply, arena).has_value());
 
     alignas(16) std::array<Byte, 4096> memory;
     Arena small(memory, nullptr);

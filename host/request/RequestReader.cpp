@@ -60,27 +60,33 @@ Result<const HostRequest*> parseHostRequest(std::string_view payload, Arena& are
     return checkedRequest(payload, arena, fault);
 }
 
-Result<std::string_view> answerUnreadable(std::string_view payload, Error error, Arena& arena)
+Result<UnreadableAnswer> answerUnreadable(std::string_view payload, Error error, Arena& arena)
 {
+    const auto refuse = [&](Error told) -> Result<UnreadableAnswer> {
+        return UnreadableAnswer{TRY(writeErrorReply(arena, std::nullopt, told)), told};
+    };
+    const auto explain = [&](std::string_view id, Error told, const ErrorDetail& detail) -> Result<UnreadableAnswer> {
+        return UnreadableAnswer{TRY(writeErrorReply(arena, id, told, true, detail)), told};
+    };
     if (error == Error::OutOfMemory || error == Error::ClockFailed)
-        return writeErrorReply(arena, std::nullopt, error);
+        return refuse(error);
 
     const auto outline = json::read<Outline>(payload, arena, {.accept = Accept::UnknownMembers});
     const auto name = outline ? json::read<std::string_view>(outline->op.text, arena) : outline.error();
     if (!name || !isSafeName(outline->id) || name->empty() || name->size() > longestName)
-        return writeErrorReply(arena, std::nullopt, Error::InvalidRequest);
+        return refuse(Error::InvalidRequest);
 
     const auto method = json::read<Method>(outline->op.text, arena);
     if (!method)
-        return writeErrorReply(arena, outline->id, Error::UnknownOperation, true, {.method = std::string(*name)});
+        return explain(outline->id, Error::UnknownOperation, {.method = std::string(*name)});
     if (!methodName(*method).starts_with("gateway."))
-        return writeErrorReply(arena, std::nullopt, Error::InvalidRequest);
+        return refuse(Error::InvalidRequest);
 
     json::Fault fault;
     ErrorDetail detail;
     if (!checkedRequest(payload, arena, fault) && !fault.member.empty())
         detail.field = std::string(utf8Prefix(fault.member, longestName));
-    return writeErrorReply(arena, outline->id, Error::InvalidRequest, true, detail);
+    return explain(outline->id, Error::InvalidRequest, detail);
 }
 
 } // namespace korvo::host

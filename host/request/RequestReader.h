@@ -25,9 +25,13 @@ inline constexpr std::size_t largestRequest = 2'097'152;
 // `answerUnreadable` writes.
 Result<const HostRequest*> parseHostRequest(std::string_view payload, Arena& arena);
 
-// The reply to a payload that `parseHostRequest` refused. It names the request only where a client can learn from it:
-// when the method is unknown, and when a member of a gateway request is wrong.
-Result<std::string_view> answerUnreadable(std::string_view payload, Error error, Arena& arena);
+// The reply to a payload that `parseHostRequest` refused, and the error in it. It names the request only where a client
+// can learn from it: when the method is unknown, and when a member of a gateway request is wrong.
+struct UnreadableAnswer {
+    std::string_view reply;
+    Error error;
+};
+Result<UnreadableAnswer> answerUnreadable(std::string_view payload, Error error, Arena& arena);
 
 // Only the record, without those checks: for requests that were accepted before and kept.
 Result<const HostRequest*> readHostRequest(std::string_view text, Arena& arena, json::Fault* fault = nullptr);

@@ -177,10 +177,10 @@ TEST(RequestReader, UnreadableRequestsGetTheirAnswers)
         Arena arena;
         const auto read = parseHostRequest(request, arena);
         ASSERT_FALSE(read) << request;
-        EXPECT_EQ(answerUnreadable(request, read.error(), arena), answer) << request.substr(0, 80);
+        EXPECT_EQ(answerUnreadable(request, read.error(), arena)->reply, answer) << request.substr(0, 80);
     }
     Arena arena;
-    EXPECT_EQ(answerUnreadable(R"({"id":"a","op":"hello"})", Error::OutOfMemory, arena),
+    EXPECT_EQ(answerUnreadable(R"({"id":"a","op":"hello"})", Error::OutOfMemory, arena)->reply,
               R"({"id":null,"ok":false,"error":"OutOfMemory"})");
     EXPECT_EQ(refusal(requestOf("hello", "\"data\":\"" + std::string(largestRequest, 'a') + "\"")), "InvalidRequest");
 }

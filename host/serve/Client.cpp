@@ -4,6 +4,7 @@
 #include "host/request/HostRequest.h"
 #include "host/request/Reply.h"
 #include "host/request/RequestReader.h"
+#include "host/request/figures/ServiceFigures.h"
 #include "host/serve/Dispatcher.h"
 #include "host/store/Durability.h"
 
@@ -87,10 +88,14 @@ void Client::serve()
 
     const auto request = parseHostRequest(payload, arena);
     if (!request) {
-        if (const auto text = answerUnreadable(payload, request.error(), arena))
-            reply(correlation, {}, *text, false);
-        else
+        const auto answer = answerUnreadable(payload, request.error(), arena);
+        if (!answer) {
             end();
+            return;
+        }
+        services_.dispatcher.tell(
+            {.correlation = correlation, .error = answer->error, .step = ServedRequest::Step::unreadable});
+        reply(correlation, {}, answer->reply, false);
         return;
     }
     const auto now = services_.clock.unixMilliseconds();
@@ -116,18 +121,31 @@ void Client::serve()
         reply(correlation, call.request.id, answer->answer.reply(), answer->tellsOfStore);
         return;
     }
-    promised_ = ReplyAddress{requester_.connection, correlation, std::string(call.request.id)};
+    promised_ = Promise{.address = {requester_.connection, correlation, std::string(call.request.id)},
+                        .method = call.request.op,
+                        .arrived = call.now.monotonic};
     wire_->finishRequest();
     deadline_.cancel();
     waitForMore();
 }
 
-void Client::answerLater(const Correlation& correlation, std::string_view text, bool tells)
+void Client::answerLater(const Correlation& correlation, std::string_view text, bool tells, std::optional<Error> error)
 {
-    if (!promised_ || promised_->correlation != correlation)
+    if (!promised_ || promised_->address.correlation != correlation)
         return;
-    const ReplyAddress address = *std::exchange(promised_, std::nullopt);
-    reply(correlation, address.request, text, tells);
+    tellOfPromise(ServedRequest::Step::completed, error);
+    const Promise promise = *std::exchange(promised_, std::nullopt);
+    reply(correlation, promise.address.request, text, tells);
+}
+
+void Client::tellOfPromise(ServedRequest::Step step, std::optional<Error> error) const
+{
+    services_.dispatcher.tell({.method = promised_->method,
+                               .correlation = promised_->address.correlation,
+                               .start = promised_->arrived,
+                               .end = services_.clock.monotonicNanoseconds(),
+                               .error = error,
+                               .step = step});
 }
 
 void Client::reply(const Correlation& correlation, std::string_view request, std::string_view text, bool tells)
@@ -212,8 +230,23 @@ void Client::waitForMore()
         watch_.want(promised_ ? Readiness::none : Readiness::readable);
 }
 
+void Client::addTo(ConnectionFigures& figures) const
+{
+    if (admission_ == Admission::beyondCapacity) {
+        ++figures.localRefusals;
+        return;
+    }
+    ++figures.clients;
+    figures.remoteChannels += requester_.road == Requester::Road::remote;
+    figures.agentClients += requester_.road == Requester::Road::agent;
+    figures.pendingCommands += promised_.has_value();
+    figures.queuedBytes += outgoing_ ? outgoing_->envelope.size() : 0;
+}
+
 void Client::end()
 {
+    if (promised_)
+        tellOfPromise(ServedRequest::Step::abandoned);
     watch_.end();
     again_.cancel();
     deadline_.cancel();

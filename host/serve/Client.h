@@ -3,6 +3,7 @@
 #include "host/platform/EventLoop.h"
 #include "host/request/Answers.h"
 #include "host/request/Requester.h"
+#include "host/request/ServedRequest.h"
 #include "host/serve/Wire.h"
 
 #include <functional>
@@ -14,6 +15,7 @@ namespace korvo::host {
 
 class Dispatcher;
 class Durability;
+struct ConnectionFigures;
 
 // What a client's requests need; all of it outlives the client.
 struct ClientServices {
@@ -43,12 +45,15 @@ public:
     Client& operator=(const Client&) = delete;
 
     // The answer to a request that a handler promised to answer later. Anything else is passed over.
-    void answerLater(const Correlation& correlation, std::string_view reply, bool tellsOfStore);
+    void answerLater(const Correlation& correlation, std::string_view reply, bool tellsOfStore,
+                     std::optional<Error> error = {});
 
     // More changes are on disk, or never will be.
     void storeMoved();
 
     Requester& requester() { return requester_; }
+
+    void addTo(ConnectionFigures& figures) const;
 
 private:
     // What is on its way to the client.
@@ -57,6 +62,13 @@ private:
         Correlation correlation;
         std::string request;                         // the id that it answers
         std::optional<std::uint64_t> awaitedChanges; // none: it may leave
+    };
+
+    // A handler has given its word.
+    struct Promise {
+        ReplyAddress address;
+        Method method;
+        std::int64_t arrived; // monotonic nanoseconds
     };
 
     Client(const ClientServices& services, std::unique_ptr<Wire> wire, const Requester& requester, Admission admission,
@@ -68,6 +80,7 @@ private:
     void answerBeyondCapacity(std::string_view payload, Arena& arena);
     void reply(const Correlation& correlation, std::string_view request, std::string_view text, bool tellsOfStore);
     void deadlinePassed();
+    void tellOfPromise(ServedRequest::Step step, std::optional<Error> error = {}) const;
     void waitForMore();
     void end();
 
@@ -81,7 +94,7 @@ private:
     EventLoop::Timer again_;    // goes on with what is there already
     EventLoop::Timer deadline_; // of the present state: idle, held or leaving
     std::optional<Outgoing> outgoing_;
-    std::optional<ReplyAddress> promised_; // a handler answers this later; until then nothing is read
+    std::optional<Promise> promised_; // until it is kept nothing is read
     bool answered_ = false;                // for a client beyond capacity
 };
 

@@ -1,8 +1,10 @@
 #include "host/serve/Clients.h"
 
 #include "host/platform/Sockets.h"
+#include "host/request/HostEvent.h"
 #include "host/request/Reply.h"
 #include "host/request/RequestReader.h"
+#include "host/request/figures/ServiceFigures.h"
 
 namespace korvo::host {
 namespace {
@@ -51,11 +53,13 @@ void Clients::admit(FileDescriptor socket, Requester requester)
     if (!client)
         return;
     beyondCapacity_ += isFull;
+    logHostEvent({.kind = HostEventKind::clientConnect});
     clients_.emplace(connection, std::move(*client));
 }
 
 void Clients::forget(std::uint64_t connection)
 {
+    logHostEvent({.kind = HostEventKind::clientDrop});
     const auto place = clients_.find(connection);
     ended_.push_back(std::move(place->second));
     clients_.erase(place);
@@ -64,8 +68,13 @@ void Clients::forget(std::uint64_t connection)
 
 void Clients::answer(const ReplyAddress& address, std::string_view reply)
 {
+    answer(address, reply, std::nullopt);
+}
+
+void Clients::answer(const ReplyAddress& address, std::string_view reply, std::optional<Error> error)
+{
     if (const auto place = clients_.find(address.connection); place != clients_.end())
-        place->second->answerLater(address.correlation, reply, true);
+        place->second->answerLater(address.correlation, reply, true, error);
 }
 
 void Clients::refuse(const ReplyAddress& address, Error error, bool notDispatched, const ErrorDetail& detail)
@@ -73,7 +82,16 @@ void Clients::refuse(const ReplyAddress& address, Error error, bool notDispatche
     std::array<Byte, 4'096> scratch;
     Arena arena(scratch, std::pmr::new_delete_resource());
     if (const auto text = writeErrorReply(arena, address.request, error, notDispatched, detail))
-        answer(address, *text);
+        answer(address, *text, error);
+}
+
+ConnectionFigures Clients::figures() const
+{
+    ConnectionFigures figures{
+        .mostClients = most, .mostRemoteChannels = mostRemote, .mostRefusals = mostBeyondCapacity};
+    for (const auto& [connection, client] : clients_)
+        client->addTo(figures);
+    return figures;
 }
 
 void Clients::storeMoved()

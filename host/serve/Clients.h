@@ -30,10 +30,13 @@ public:
     // See Client::storeMoved.
     void storeMoved();
 
+    ConnectionFigures figures() const;
+
     std::size_t count() const { return clients_.size() - beyondCapacity_; }
 
 private:
     void accept(int listener, Requester::Road road);
+    void answer(const ReplyAddress& address, std::string_view reply, std::optional<Error> error);
     void admit(FileDescriptor socket, Requester requester);
     void forget(std::uint64_t connection);
 

@@ -37,6 +37,7 @@ Outcome Daemon::start()
     TRY(markRunning());
     TRY(addServices());
     TRY(listen());
+    TRY(beginDiagnostics());
     return tellReady();
 }
 
@@ -70,6 +71,13 @@ Outcome Daemon::addServices()
     addRoutes();
     services_.emplace(*loop_, clock_, *dispatcher_, store_->database->durability());
     clients_.emplace(*services_, nullptr);
+    stats_.emplace(StatsSources{.requests = requestFigures_,
+                                .services = serviceFigures_,
+                                .store = *store_->connection,
+                                .stateDirectory = state_.folder().path(),
+                                .started = clock_.monotonicNanoseconds(),
+                                .connections = [this] { return clients_->figures(); },
+                                .loopPasses = [this] { return loop_->passes(); }});
     return {};
 }
 
@@ -81,6 +89,15 @@ Outcome Daemon::listen()
     };
     TRY(open("host.sock", Requester::Road::local));
     return open("agent.sock", Requester::Road::agent);
+}
+
+Outcome Daemon::beginDiagnostics()
+{
+    diagnostics_.emplace(TRY(RunDiagnostics::begin(state_.folder().folder(), clock_, random_)));
+    stats_->lastCrash = diagnostics_->lastCrash();
+    if (diagnostics_->lastRunWasUnclean())
+        notices_.lastRunUnclean();
+    return {};
 }
 
 Outcome Daemon::tellReady()
@@ -95,7 +112,8 @@ Outcome Daemon::tellReady()
 
 Outcome Daemon::run()
 {
-    return loop_->run();
+    TRY(loop_->run());
+    return diagnostics_->end(random_);
 }
 
 } // namespace korvo::host

@@ -1,17 +1,21 @@
 #pragma once
 
+#include "host/request/figures/RequestFigures.h"
 #include "host/serve/Clients.h"
 #include "host/serve/Dispatcher.h"
 #include "host/serve/Hello.h"
 #include "host/serve/Listening.h"
 #include "host/state/DaemonOptions.h"
 #include "host/state/HostState.h"
+#include "host/state/RunDiagnostics.h"
+#include "host/view/Stats.h"
 
 namespace korvo::host {
 
 // What the person who started the host is told, in their language, which is the caller's part.
 struct DaemonNotices {
     std::function<void(std::string_view)> storeKeyMade;
+    std::function<void()> lastRunUnclean = [] {};
     std::function<void(const HostId& host)> serving;                // every listener is up
     std::function<void(const SchemaFormat& stored)> unknownFormat = [](const SchemaFormat&) {}; // it stays untouched
 };
@@ -37,6 +41,7 @@ private:
     Outcome markRunning();
     Outcome addServices();
     Outcome listen();
+    Outcome beginDiagnostics();
     Outcome tellReady();
 
     void addRoutes(); // Routes.cpp
@@ -50,6 +55,10 @@ private:
     std::unique_ptr<EventLoop> loop_;
     std::unique_ptr<StopWatch> stop_;
     std::optional<HostStore> store_;
+    RequestFigures requestFigures_;
+    ServiceFigures serviceFigures_;
+    std::optional<StatsSources> stats_;
+    std::optional<RunDiagnostics> diagnostics_;
     HostGreeting greeting_;
     std::optional<Dispatcher> dispatcher_;
     std::optional<ClientServices> services_;

@@ -20,6 +20,12 @@ Outcome Dispatcher::check(Call& call) const
     return {};
 }
 
+void Dispatcher::tell(const ServedRequest& request) const
+{
+    for (const Observer& observer : observers_)
+        observer.came(request);
+}
+
 Result<Answer> Dispatcher::run(Call& call, bool& handled) const
 {
     TRY(check(call));
@@ -35,16 +41,18 @@ Result<Answer> Dispatcher::run(Call& call, bool& handled) const
 
 Result<Dispatched> Dispatcher::dispatch(Call& call) const
 {
-    const std::int64_t start = clock_.monotonicNanoseconds();
+    for (const Observer& observer : observers_)
+        observer.begins(call);
+    ServedRequest served{.method = call.request.op, .correlation = call.correlation};
+    served.start = clock_.monotonicNanoseconds();
     bool handled = false;
     const Result<Answer> answer = run(call, handled);
-    ServedRequest served{call.request.op, call.correlation, clock_.monotonicNanoseconds() - start};
-    if (answer)
-        served.answersLater = answer->isLater();
-    else
+    served.end = clock_.monotonicNanoseconds();
+    if (!answer)
         served.error = answer.error();
-    for (const auto& observer : observers_)
-        observer(served);
+    else if (answer->isLater())
+        served.step = ServedRequest::Step::deferred;
+    tell(served);
     if (answer)
         return Dispatched{*answer, handled && !saysNothingOfStore(call.request.op)};
 

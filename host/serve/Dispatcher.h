@@ -3,22 +3,13 @@
 #include "base/Clock.h"
 #include "host/request/Call.h"
 #include "host/request/Method.h"
+#include "host/request/ServedRequest.h"
 
 #include <array>
 #include <functional>
-#include <optional>
 #include <vector>
 
 namespace korvo::host {
-
-// How a request ended, for counters and logs.
-struct ServedRequest {
-    Method method;
-    Correlation correlation;
-    std::int64_t nanoseconds = 0;
-    std::optional<Error> error;
-    bool answersLater = false;
-};
 
 struct Dispatched {
     Answer answer;
@@ -36,7 +27,14 @@ public:
 
     void serve(Method method, Handler handler) { handlers_[static_cast<std::size_t>(method)] = std::move(handler); }
     void guard(Gate gate) { gates_.push_back(std::move(gate)); } // in the order in which they are to be asked
-    void observe(std::function<void(const ServedRequest&)> observer) { observers_.push_back(std::move(observer)); }
+
+    // Counters and logs: told of each request before it is looked at, and of every step that it has come.
+    struct Observer {
+        std::function<void(const Call&)> begins;
+        std::function<void(const ServedRequest&)> came;
+    };
+    void observe(Observer observer) { observers_.push_back(std::move(observer)); }
+    void tell(const ServedRequest& request) const; // of what happens to requests elsewhere
 
     // Tells of a command by its id that something of it is still under way, wherever it is: then a refusal of the same
     // command can't say that nothing was done.
@@ -54,7 +52,7 @@ private:
     Clock& clock_;
     std::array<Handler, methodCount> handlers_;
     std::vector<Gate> gates_;
-    std::vector<std::function<void(const ServedRequest&)>> observers_;
+    std::vector<Observer> observers_;
 };
 
 } // namespace korvo::host

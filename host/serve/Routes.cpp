@@ -1,6 +1,8 @@
 #include "host/request/ApiDescription.h"
+#include "host/request/HostEvent.h"
 #include "host/request/HostRequest.h"
 #include "host/serve/Daemon.h"
+#include "host/view/Stats.h"
 
 // Which code serves which method. A method that isn't named here is refused as unknown.
 namespace korvo::host {
@@ -22,8 +24,14 @@ Outcome checkAgentSocket(Call& call)
 void Daemon::addRoutes()
 {
     Dispatcher& on = *dispatcher_;
+    on.observe({.begins = [this](const Call& call) { requestFigures_.begin(call); },
+                .came = [this](const ServedRequest& request) {
+                    requestFigures_.add(request);
+                    logRequest(request);
+                }});
     on.guard(checkAgentSocket);
     on.serve(Method::Hello, [this](Call& call) { return replyHello(call, greeting_); });
+    on.serve(Method::Stats, [this](Call& call) { return replyStats(call, *stats_); });
     on.serve(Method::ApiList, listApi);
     on.serve(Method::ApiDescribe, describeApi);
 }

@@ -1,10 +1,10 @@
 #include "host/store/Durability.h"
 
+#include "base/Clock.h"
 #include "host/store/Database.h"
 #include "host/store/Store.h"
 
 #include <cassert>
-#include <chrono>
 #include <fcntl.h>
 #include <sqlite3.h>
 #include <sys/stat.h>
@@ -156,7 +156,8 @@ void Durability::copyLogBack(Store& connection)
 {
     if (lost())
         return;
-    const int result = sqlite3_wal_checkpoint_v2(connection.handle(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
+    const int result =
+        sqlite3_wal_checkpoint_v2(connection.handle(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
     // Anything else, such as a busy database, leaves it to the next commit to ask again.
     if ((result & 0xff) == SQLITE_IOERR)
         lose();
@@ -165,6 +166,8 @@ void Durability::copyLogBack(Store& connection)
 Durability::Generation Durability::committed(Store& connection, int logPages)
 {
     const Generation generation = ++current_;
+    if (durable() + 1 == generation)
+        waitingSince_ = systemClock().monotonicNanoseconds();
     logPages_ = logPages;
     raise(largestLogBytes_, logBytes(logPages));
     if (running()) {
@@ -222,22 +225,34 @@ Outcome Durability::flushWith(Generation upTo, Flush flush)
     if (durable() >= upTo)
         return {};
 
-    const auto begun = std::chrono::steady_clock::now();
+    const std::int64_t begun = systemClock().monotonicNanoseconds();
     if (!flush()) {
         lose();
         return Error::StorageFlushFailed;
     }
-    const std::chrono::nanoseconds taken = std::chrono::steady_clock::now() - begun;
-    flushNanoseconds_ += static_cast<std::uint64_t>(taken.count());
-    ++flushes_;
+    const std::int64_t ended = systemClock().monotonicNanoseconds();
     {
         const std::scoped_lock waiting(mutex_);
+        flushes_.add(begun, ended);
+        waitingSince_ = begun; // what this flush left out was committed after it had begun
         raise(durable_, upTo);
     }
     done_.notify_all();
     if (wakeWanted_.exchange(false) && wake_)
         wake_();
     return {};
+}
+
+Durability::Figures Durability::figures()
+{
+    const std::scoped_lock lock(mutex_);
+    Figures figures{
+        .current = current(), .durable = durable(), .flushes = flushes_, .largestLogBytes = largestLogBytes_};
+    if (figures.durable < figures.current) {
+        const std::int64_t waiting = systemClock().monotonicNanoseconds() - waitingSince_;
+        figures.waitingNanoseconds = static_cast<std::uint64_t>(std::max<std::int64_t>(waiting, 0));
+    }
+    return figures;
 }
 
 void Durability::lose()

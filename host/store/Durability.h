@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/FileDescriptor.h"
+#include "base/LatencyHistogram.h"
 
 #include <atomic>
 #include <condition_variable>
@@ -8,6 +9,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <thread>
 
@@ -50,12 +52,13 @@ public:
     Outcome flushHere() { return flush(current()); }
 
     struct Figures {
-        std::uint64_t commits;
-        std::uint64_t flushes;
-        std::uint64_t flushNanoseconds;
+        Generation current;
+        Generation durable;
+        std::optional<std::uint64_t> waitingNanoseconds; // of the oldest commit that isn't on disk
+        LatencyHistogram flushes;
         std::uint64_t largestLogBytes;
     };
-    Figures figures() const { return {current_, flushes_, flushNanoseconds_, largestLogBytes_}; }
+    Figures figures();
 
     // The store's connections report here: a commit, after which the log has so many pages; a commit for which SQLite
     // flushed the log itself, so that only the folder is left to flush; a flush that failed inside SQLite.
@@ -96,8 +99,8 @@ private:
 
     std::mutex flushing_;
     FileDescriptor log_; // the log's file, while the thread runs
-    std::atomic<std::uint64_t> flushes_ = 0;
-    std::atomic<std::uint64_t> flushNanoseconds_ = 0;
+    LatencyHistogram flushes_;                  // under `mutex_`
+    std::atomic<std::int64_t> waitingSince_ = 0; // of the oldest commit that isn't on disk; monotonic nanoseconds
     std::atomic<std::uint64_t> largestLogBytes_ = 0;
 };
 
