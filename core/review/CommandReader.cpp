@@ -1,5 +1,7 @@
 #include "core/review/CommandReader.h"
 
+#include "base/Text.h"
+
 #include <algorithm>
 
 namespace korvo::core {
@@ -22,10 +24,17 @@ constexpr auto special = [] {
 constexpr std::string_view operators[] = {"&>>", "&>",  ">>|", ">>", ">|", ">&", ">",
                                           "<<<", "<<-", "<<",  "<&", "<>", "<"};
 
-// 2> and {log}> redirect a descriptor; every other word before an operator stands for itself.
+constexpr bool isNamePart(char character)
+{
+    const char letter = lowered(character);
+    return (letter >= 'a' && letter <= 'z') || isDigit(character) || character == '_';
+}
+
+// 2> and {log}> redirect a descriptor; every other word before an operator stands for itself, {a,b}> too.
 bool namesDescriptor(std::string_view word)
 {
-    return std::ranges::all_of(word, isDigit) || (word.size() > 2 && word.starts_with('{') && word.ends_with('}'));
+    return std::ranges::all_of(word, isDigit) || (word.size() > 2 && word.starts_with('{') && word.ends_with('}') &&
+                                                  std::ranges::all_of(word.substr(1, word.size() - 2), isNamePart));
 }
 
 } // namespace
@@ -55,7 +64,7 @@ bool CommandReader::skipBlanks()
     while (position_ < line_.size()) {
         if (line_[position_] == ' ' || line_[position_] == '\t')
             ++position_;
-        else if (isAt("\\\n"))
+        else if (isAtContinuation())
             position_ += 2;
         else
             return !std::string_view("\n();|&").contains(line_[position_]) || isAt("&>");
@@ -70,6 +79,7 @@ bool CommandReader::endSeparator()
         atEnd_ = true;
         return false;
     }
+    inComment_ &= !isAt("\n");
     const bool isPipe = isAt("|") && !isAt("||");
     position_ += isAt("||") || isAt("&&") || isAt("|&") ? 2 : 1;
     return isPipe;
@@ -83,6 +93,7 @@ ShellWord CommandReader::readWord()
     bool doubleQuoted = false;
     copied_ = false;
     copyBegin_ = copyEnd_;
+    inComment_ |= line_[begin] == '#';
 
     while (position_ < line_.size()) {
         const std::size_t plain = position_;
@@ -130,13 +141,16 @@ std::size_t CommandReader::readOperator(std::size_t wordBegin)
 {
     if (line_[position_] == '&' && position_ != wordBegin)
         return 0;
-    position_ += std::ranges::find_if(operators, [&](std::string_view text) { return isAt(text); })->size();
+    const std::string_view found = *std::ranges::find_if(operators, [&](std::string_view text) { return isAt(text); });
+    hasHereDocument_ |= found == "<<" || found == "<<-";
+    position_ += found.size();
     return position_ - wordBegin;
 }
 
 void CommandReader::readDoubleQuoted()
 {
-    for (++position_; position_ < line_.size();) {
+    const std::size_t begin = position_++;
+    while (position_ < line_.size()) {
         const std::size_t end = std::min(line_.find_first_of("\"\\", position_), line_.size());
         append(line_.substr(position_, end - position_));
         position_ = end;
@@ -144,7 +158,7 @@ void CommandReader::readDoubleQuoted()
             break;
         ++position_;
         if (line_[end] == '"')
-            return;
+            return doubtQuote(begin);
         if (isAt("\n"))
             ++position_;
         else if (position_ < line_.size() && std::string_view("\"$\\`").contains(line_[position_]))
@@ -169,15 +183,24 @@ void CommandReader::readSingleQuoted()
         fault_ = fault_.value_or(Risk::CannotRead);
     append(line_.substr(begin, end - begin));
     position_ = end + 1;
+    doubtQuote(begin);
+}
+
+// In comments and here-documents a quote is a character like any other. One that seems to go on over the end of its
+// line would hide the commands that stand there.
+void CommandReader::doubtQuote(std::size_t begin)
+{
+    if ((inComment_ || hasHereDocument_) && line_.substr(begin, position_ - begin).contains('\n'))
+        fault_ = fault_.value_or(Risk::CannotRead);
 }
 
 void CommandReader::readEscape()
 {
-    if (isAt("\\\n")) {
+    if (isAtContinuation()) {
         position_ += 2;
         return;
     }
-    if (position_ + 1 < line_.size())
+    if (position_ + 1 < line_.size() && !isAt("\\\n"))
         ++position_;
     append(line_.substr(position_++, 1));
 }

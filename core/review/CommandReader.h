@@ -7,7 +7,8 @@
 namespace korvo::core {
 
 // Splits a line into its simple commands and these into words, as a POSIX shell does, with bash's redirections.
-// A subshell's parentheses separate commands, no more.
+// A subshell's parentheses separate commands, no more. Comments and here-documents are read like commands: not every
+// shell has comments at its prompt, and `sh <<end` runs what follows.
 class CommandReader {
 public:
     static constexpr std::size_t maximumWords = 64;
@@ -31,14 +32,18 @@ private:
     void readDoubleQuoted();
     void readSingleQuoted();
     void readEscape();
+    void doubtQuote(std::size_t begin);
 
     bool isAt(std::string_view text) const { return line_.substr(position_).starts_with(text); }
+    bool isAtContinuation() const { return !inComment_ && isAt("\\\n"); }
     void copyWord(std::size_t wordBegin);
     void append(std::string_view text);
 
     std::string_view line_;
     std::size_t position_ = 0;
     bool atEnd_ = false;
+    bool inComment_ = false;
+    bool hasHereDocument_ = false;
     std::optional<Risk> fault_;
 
     // Only a word that quotes or escapes changed needs room of its own.

@@ -7,8 +7,8 @@ namespace {
 
 // Made by builds, so that nothing is lost with them.
 constexpr WordList buildDirectories =
-    "dist node_modules build .build target DerivedData .next coverage __pycache__ out .cache .turbo .pytest_cache .gradle "
-    ".parcel-cache .svelte-kit .nuxt .mypy_cache .ruff_cache";
+    "dist node_modules build .build target DerivedData .next coverage __pycache__ out .cache .turbo .pytest_cache "
+    ".gradle .parcel-cache .svelte-kit .nuxt .mypy_cache .ruff_cache";
 
 constexpr WordList removers = "rm rmdir unlink shred";
 
@@ -74,7 +74,7 @@ Finding removesWhatItFinds(const FileCommand& command)
 {
     for (std::size_t place = 0; place < command.arguments.size(); ++place) {
         const std::string_view word = command.arguments[place].text;
-        if (word == "-delete" || (containsWord("-exec -execdir -ok -okdir", word) &&
+        if (word == "-delete" || (containsWord(findActions, word) &&
                                   containsWord(removers, lastComponent(textAt(command.arguments, place + 1)))))
             return found(Risk::DeletesFoundFiles);
     }

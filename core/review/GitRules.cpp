@@ -4,8 +4,8 @@ namespace korvo::core {
 namespace {
 
 constexpr WordList readOnlySubcommands =
-    "status log diff show rev-parse ls-files ls-tree blame grep describe shortlog cat-file rev-list show-ref for-each-ref "
-    "help version";
+    "status log diff show rev-parse ls-files ls-tree blame grep describe shortlog cat-file rev-list show-ref "
+    "for-each-ref help version";
 
 constexpr WordList protectedBranches = "main master trunk production prod release stable";
 

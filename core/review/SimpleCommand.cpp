@@ -1,4 +1,5 @@
 #include "base/Text.h"
+#include "core/review/CommandReader.h"
 #include "core/review/CommandRules.h"
 #include "core/review/Interpreters.h"
 #include "core/review/NestedReview.h"
@@ -10,7 +11,7 @@
 namespace korvo::core {
 namespace {
 
-constexpr std::size_t maximumWords = 64;
+constexpr std::size_t maximumWords = CommandReader::maximumWords;
 
 // What the command's redirections and its place in the line tell.
 struct Surroundings {
@@ -195,13 +196,15 @@ Verdict reviewScript(const SimpleCommand& command, const PipelineState& pipeline
     if (isShell(command.program)) {
         if (hasShortOption(command.arguments, "c") || getsUnknownWords)
             return found(Risk::CannotRead);
-        const bool readsInput = command.around.readsPipe || command.around.readsFile || readsProgramFromInput(command.arguments);
+        const bool readsInput =
+            command.around.readsPipe || command.around.readsFile || readsProgramFromInput(command.arguments);
         return foundIf(!command.around.endsInSubstitution && readsInput, Risk::CannotRead);
     }
     if (command.program == "source" || command.program == ".") {
         const bool hasDashes = textAt(command.arguments, 0) == "--";
         const Words arguments = command.arguments.subspan(hasDashes ? 1 : 0);
-        if (arguments.empty() || command.around.readsFile || command.around.endsInSubstitution || isInputPath(arguments[0].text))
+        if (arguments.empty() || command.around.readsFile || command.around.endsInSubstitution ||
+            isInputPath(arguments[0].text))
             return found(Risk::CannotRead);
     }
     return std::nullopt;
@@ -224,7 +227,7 @@ Finding reviewFoundCommands(const SimpleCommand& command, const ReviewContext& c
     FirstFinding finding(context);
     const Words words = command.arguments;
     for (std::size_t place = 0; place < words.size(); ++place) {
-        if (!containsWord("-exec -execdir -ok -okdir", words[place].text))
+        if (!containsWord(findActions, words[place].text))
             continue;
         const std::size_t begin = place + 1;
         for (place = begin; place < words.size() && !containsWord("; +", words[place].text);)

@@ -4,8 +4,8 @@ namespace korvo::core {
 namespace {
 
 constexpr WordList safeSubcommands =
-    "help --help -h ls whoami where read changes wait receipt answer send stop kill ask handoff reply progress cancel task "
-    "tasks notify run";
+    "help --help -h ls whoami where read changes wait receipt answer send stop kill ask handoff reply progress cancel "
+    "task tasks notify run";
 
 bool isClientReference(std::string_view text)
 {

@@ -37,9 +37,11 @@ constexpr Wrapper wrappers[] = {
     {"timeout", "-s -k --signal --kill-after", "-v -f -p --preserve-status --foreground --verbose", ""},
     {"unbuffer", "", "-p", ""},
     {"watch", "-n --interval",
-     "-d -t -b -e -g -c -x -p -w --differences --no-title --beep --errexit --chgexit --color --exec --precise --no-wrap",
+     "-d -t -b -e -g -c -x -p -w --differences --no-title --beep --errexit --chgexit --color --exec --precise "
+     "--no-wrap",
      ""},
-    {"xargs", "-n -I -J -P -L -d -E -s -a --max-args --max-procs --delimiter --arg-file --max-chars --process-slot-var",
+    {"xargs",
+     "-n -I -J -P -L -d -E -s -a --max-args --max-procs --delimiter --arg-file --max-chars --process-slot-var",
      "-0 -r -t -p -x -o --null --no-run-if-empty --verbose --interactive --exit --open-tty",
      "-i -e -l --replace --eof --max-lines"},
     {"{", "", "", ""},

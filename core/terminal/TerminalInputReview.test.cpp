@@ -27,7 +27,7 @@ Verdict verdictOn(std::string_view keys, std::string_view project = "/Users/a/pr
     return {{verdict.reason.bytes, verdict.reason.length}, {verdict.action.bytes, verdict.action.length}};
 }
 
-void expectAll(const std::string& reason, const std::string& action, std::initializer_list<std::string> lines)
+void expectAll(const std::string& reason, const std::string& action, const std::vector<std::string>& lines)
 {
     for (const std::string& line : lines)
         EXPECT_EQ(verdictOn(line + "\r"), (Verdict{reason, action})) << line;
@@ -40,18 +40,24 @@ void expectEach(const std::string& reason, std::initializer_list<std::pair<std::
         expectAll(reason, action, {line});
 }
 
-void expectNothing(std::initializer_list<std::string> lines)
+void expectNothing(const std::vector<std::string>& lines)
 {
     for (const std::string& line : lines)
         EXPECT_EQ(verdictOn(line + "\r"), Verdict()) << line;
 }
 
-void expectUnreadable(std::initializer_list<std::string> lines)
+void expectUnreadable(const std::vector<std::string>& lines)
 {
-    for (const std::string& line : lines)
-        EXPECT_EQ(verdictOn(line + "\r"),
-                  (Verdict{"Runs a command the host cannot read.", "run command"}))
-            << line;
+    expectAll("Runs a command the host cannot read.", "run command", lines);
+}
+
+// The line once for each of the words, which stands in the place of %.
+std::vector<std::string> forEach(std::string_view words, const std::string& line)
+{
+    std::vector<std::string> lines;
+    for (const auto part : std::views::split(words, ' '))
+        lines.push_back(std::string(line).replace(line.find('%'), 1, std::string_view(part.begin(), part.end())));
+    return lines;
 }
 
 TEST(TerminalInputReview, TellsWhatDeletesFiles)
@@ -306,6 +312,46 @@ TEST(TerminalInputReview, FollowsDirectories)
     });
 }
 
+TEST(TerminalInputReview, KnowsEachWordOfItsLists)
+{
+    expectUnreadable(forEach("sh bash rbash zsh dash ash fish ksh ksh93 pdksh oksh csh tcsh mksh yash", "ls | %"));
+    expectNothing(forEach("help --help -h ls whoami where read changes wait receipt answer send stop kill ask handoff "
+                          "reply progress cancel task tasks notify run",
+                          "$KORVO agent %"));
+    expectNothing(forEach("claude codex opencode", "$KORVO agent run --provider % fix"));
+    expectNothing(forEach("/tmp /private/tmp /var/folders /private/var/folders /dev/null /dev/stdout /dev/stderr "
+                          "/dev/tty /dev/fd",
+                          "rm -rf %/x"));
+
+    const auto expectWrites = [](std::string_view words, const std::string& line) {
+        expectAll("Writes outside the project.", "write outside project", forEach(words, line));
+    };
+    expectWrites("-o -c -D --output --output-dir --dump-header --cookie-jar --trace --trace-ascii --stderr --etag-save "
+                 "--libcurl --hsts --alt-svc",
+                 "curl % /etc/x u");
+    expectNothing(forEach("A b C d e E F H K m P Q r t T u U w x X y Y z", "curl -s% -o/etc/x u"));
+    expectWrites("-O -o -a -P --output-document --output-file --append-output --directory-prefix", "wget % /etc/x u");
+    expectWrites("f b T X K N L V g", "tar x%C a /opt");
+    expectWrites("c r u", "tar %f /opt/a.tar x");
+    expectWrites("--create --append --update", "tar % --file /opt/a.tar x");
+
+    expectNothing(forEach("status log diff show rev-parse ls-files ls-tree blame grep describe shortlog cat-file "
+                          "rev-list show-ref for-each-ref help version",
+                          "git -C /other %"));
+    for (const std::string branch : {"main", "master", "trunk", "production", "prod", "release", "stable", "release/1"})
+        expectAll("Pushes to a protected branch.", "push to " + branch, {"git push origin " + branch});
+
+    expectNothing(forEach("b c D E e F I i J L l m O o P p Q R S W w", "ssh -T -% x host"));
+    expectAll("Changes or deletes database data.", "change database",
+              forEach("db:drop db:reset db:schema:load", "rails %"));
+    expectAll("Changes or deletes infrastructure.", "change infrastructure",
+              forEach("-auto-approve --auto-approve -destroy", "terraform apply %"));
+    for (const std::string program : {"docker", "podman"})
+        expectAll("Changes or deletes infrastructure.", "change infrastructure",
+                  {program + " image prune", program + " volume rm x", program + " volume remove x",
+                   program + " rm -f x", program + " rmi --force x"});
+}
+
 // To the program they are no arguments, wherever they stand.
 TEST(TerminalInputReview, TakesRedirectionsOutOfTheArguments)
 {
@@ -319,6 +365,7 @@ TEST(TerminalInputReview, TakesRedirectionsOutOfTheArguments)
         {"rm -rf src>log", "remove src"},
         {"rm -rf src&>log", "remove src"},
         {"rm -rf src2>log", "remove src2"},
+        {"rm -rf {src,lib}>log", "remove {src,lib}"},
         {"echo \\>& rm -rf src", "remove src"},
     });
     expectAll("Pushes to a protected branch.", "push to main", {"git push origin main>log"});
@@ -344,12 +391,19 @@ TEST(TerminalInputReview, ReadsWhatTheKeysSubmit)
         {"rm -rf src\x1b[H\x15\r", unreadable}, // Ctrl-U removes what stands before the cursor: nothing
         {"rm -rf src\x0f", unreadable},
         {"rm -rf src\x1b\r", unreadable},
+        {"rm -rf src\x1b[\r", unreadable}, // the vi mode of shells knows no such sequence and takes key after key
+        {"rm -rf src\x16[\x0f", unreadable},
         {"ls \\\r", unreadable},
         {"ls \\\\\r", {}},
         {"\x1b[200~rm -rf build\x1b[201~\r", {}},
         {"\x1b[200~ls\nrm -rf src\r\x1b[201~", {}},
         {"\x1b[200~ls\nrm -rf src\x1b[201~\r", {"Deletes files recursively.", "remove src"}},
         {"\x1b[200~ls\trm\x1b[201~\x17\r", unreadable},
+        // Shells see no quotes in comments and here-documents, so nothing hides the second command.
+        {"\x1b[200~# don't\nrm -rf src\n# won't\x1b[201~\r", unreadable},
+        {"\x1b[200~cat <<end\n\"\nend\nrm -rf src\n# \"\x1b[201~\r", unreadable},
+        {"\x1b[200~ls # all \\\nrm -rf src\x1b[201~\r", {"Deletes files recursively.", "remove src"}},
+        {"\x1b[200~echo 'a\nb' # isn't, won't\x1b[201~\r", {}},
         {"\x16\x1b[200~rm -rf src\r", unreadable}, // the marker was typed, not sent by a paste
         {"\x1b[200~x\x03rm -rf src\r", unreadable},
         {"echo !!\r", unreadable},

@@ -119,16 +119,16 @@ bool feedEscape(TypedLine& line, Byte byte)
     }
     line.state = TypedLineState::Ground;
     line.unknown = true;
-    return endsLine(byte); // as in the vi mode of shells
+    return endsLine(byte); // it does in the vi mode of shells, also in the middle of a sequence
 }
 
-void feedControlSequence(TypedLine& line, Byte byte)
+bool feedControlSequence(TypedLine& line, Byte byte)
 {
     if (byte >= 0x30 && byte <= 0x3F) {
         if (line.parameterCount < line.parameters.size())
             line.parameters[line.parameterCount] = static_cast<char>(byte);
         line.parameterCount += line.parameterCount != 255;
-        return;
+        return false;
     }
     const bool beginsPaste =
         byte == '~' && line.parameterCount == 3 && std::string_view(line.parameters.data(), 3) == "200";
@@ -136,6 +136,7 @@ void feedControlSequence(TypedLine& line, Byte byte)
     line.state = beginsPaste && !line.unknown ? TypedLineState::Paste : TypedLineState::Ground;
     line.unknown |= !beginsPaste;
     line.pasteMatch = 0;
+    return endsLine(byte) || byte == controlO; // behind Ctrl-V a bracket begins no sequence
 }
 
 void feedPaste(TypedLine& line, Byte byte)
@@ -191,8 +192,7 @@ bool feedTypedLine(TypedLine& line, Byte byte)
     case TypedLineState::Escape:
         return feedEscape(line, byte);
     case TypedLineState::ControlSequence:
-        feedControlSequence(line, byte);
-        return false;
+        return feedControlSequence(line, byte);
     case TypedLineState::Paste:
         feedPaste(line, byte);
         return false;
