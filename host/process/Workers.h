@@ -1,0 +1,62 @@
+#pragma once
+
+#include "base/Result.h"
+
+#include <functional>
+#include <memory>
+
+// Slow work off the event loop: files of projects, other programs, the network.
+namespace korvo::host {
+
+class EventLoop;
+
+// Work of one lane is done one after the other, in the order in which it came, and never waits for that of another.
+enum class WorkerLane : std::uint8_t {
+    Assets,
+    Imports,      // of assets, from the network
+    Projects,     // looking at files; also what only looks for programs
+    Repositories, // everything that runs git
+    Providers,    // everything that runs an agent program
+    PairedHosts,
+    count,
+};
+
+//     TRY(workers.submit(
+//         WorkerLane::Providers, [folder] { return listModels(folder); },
+//         [this](Result<Models> models) { answer(models); }));
+//
+// The first function runs on the lane's thread, so it owns all that it uses. The second gets its result on the loop's
+// thread. Work that runs a program or waits for a connection must end when the host is stopping (host/platform/Signals.h),
+// as the calls of host/process do.
+class Workers {
+public:
+    static constexpr std::size_t mostJobs = 64; // that wait, run or have a result which nobody has taken yet
+
+    explicit Workers(EventLoop& loop); // which must outlive it
+
+    // Waits for the work that runs, and for all that waits in the first three lanes, as it saves what people have sent.
+    // The rest is given up. No result is handed on any more.
+    ~Workers();
+    Workers(const Workers&) = delete;
+    Workers& operator=(const Workers&) = delete;
+
+    // `AssetBusy` when there are too many.
+    template <class Work, class Done>
+    Outcome submit(WorkerLane lane, Work work, Done done)
+    {
+        return submitJob(lane, [work = std::move(work), done = std::move(done)]() mutable -> Finish {
+            return [result = work(), done = std::move(done)]() mutable { done(std::move(result)); };
+        });
+    }
+
+private:
+    struct Shared;
+    using Finish = std::move_only_function<void()>;
+    using Job = std::move_only_function<Finish()>;
+
+    Outcome submitJob(WorkerLane lane, Job job);
+
+    std::shared_ptr<Shared> shared_;
+};
+
+} // namespace korvo::host
