@@ -3,6 +3,7 @@
 #include "base/testing/Flushes.h"
 #include "base/testing/TemporaryFolder.h"
 #include "host/store/Meta.h"
+#include "host/store/testing/StoreTest.h"
 
 #include <csignal>
 #include <fstream>
@@ -146,6 +147,14 @@ TEST_F(Start, RefusesWhatItDoesntKnowAndLeavesItAlone)
         killed = contentsOf(in(""));
     }
     const fs::path key = folder.path() / keyFiles().front();
+    std::string foreignLog;
+    {
+        const korvo::testing::TemporaryFolder elsewhere;
+        Database other(elsewhere / "host.sqlite", testing::pageKey());
+        const auto store = Store::open(other, Store::Access::create).value();
+        store->runScript("CREATE TABLE meta(key,value)").value();
+        foreignLog = contentOf(other.path() + "-wal");
+    }
     const std::string plain = "SQLite format 3" + std::string(4081, '\0');
     const std::string elsewhere = R"({"version":2,"provider":"key-file","key_id":")" +
         key.filename().string().substr(17) + R"(","nonce":"00000000000000000000000000000000"})";
@@ -170,6 +179,7 @@ TEST_F(Start, RefusesWhatItDoesntKnowAndLeavesItAlone)
         {"foreign database", [&] { write(in("host.sqlite"), std::string(8192, 'x')); }, Error::CorruptStorage},
         {"linked database", [&] { fs::create_hard_link(in("host.sqlite"), folder / "link"); }, Error::UnsafeStateFile},
         {"planted log", [&] { fs::create_symlink(in("host.store"), in("host.sqlite-wal")); }, Error::UnsafeStateFile},
+        {"foreign log", [&] { write(in("host.sqlite-wal"), foreignLog); }, Error::CorruptStorage},
         {"stray journal", [&] { write(in("host.sqlite-journal"), journal(1, 9999)); }, Error::StrayRollbackJournal},
         {"journal of a smaller database", [&] { write(in("host.sqlite-journal"), journal(0, 3)); },
          Error::StrayRollbackJournal},
@@ -207,6 +217,15 @@ TEST_F(Start, RefusesWhatItDoesntKnowAndLeavesItAlone)
             write(folder.path() / name, content);
         ASSERT_TRUE(start()) << "with the right files after: " << each.name;
     }
+}
+
+TEST_F(Start, TakesAnEmptyDatabaseForNone)
+{
+    ::mkdir(in("").c_str(), 0700);
+    write(in("host.sqlite"), "");
+    const auto host = start();
+    ASSERT_TRUE(host) << errorName(host.error());
+    EXPECT_EQ(host->keyStatus.pages, StorePageCipher::ChaCha20);
 }
 
 TEST_F(Start, ClearsAwayAJournalThatChangesNothing)
