@@ -7,6 +7,7 @@
 #include "host/platform/Signals.h"
 #include "host/process/PracticeAgent.h"
 #include "host/process/StoreKeyRun.h"
+#include "host/process/guardian/Guardian.h"
 #include "host/store/StoreKeyHelper.h"
 
 #include <csignal>
@@ -21,6 +22,11 @@ using Words = std::span<const std::string_view>;
 int print(std::string_view text)
 {
     return writeAll(STDOUT_FILENO, asBytes(text)) ? 0 : 1;
+}
+
+int guardian(Words words, const Texts&)
+{
+    return runGuardian(words);
 }
 
 int storeKeyHelper(Words words, const Texts&)
@@ -60,7 +66,7 @@ struct Subcommand {
     std::size_t most = any;
 };
 constexpr Subcommand subcommands[] = {
-    {"guardian", nullptr},
+    {"guardian", guardian},
     {"offline-provider-probe", nullptr, 1},
     {"check-provider-schema", nullptr, 1, 1},
     {"account-credential-helper", nullptr},

@@ -1,5 +1,6 @@
 #include "host/process/Keeper.h"
 
+#include "host/process/OwnProgram.h"
 #include "host/process/Session.h"
 
 #include <algorithm>
@@ -8,7 +9,6 @@
 #include <csignal>
 #include <fcntl.h>
 #include <poll.h>
-#include <spawn.h>
 #include <sys/ioctl.h>
 #include <sys/prctl.h>
 #include <sys/signalfd.h>
@@ -36,102 +36,12 @@ constexpr char givenOwnEnd = 'e';
 constexpr int operator+(Place place) { return static_cast<int>(place); }
 constexpr std::size_t operator+(Argument argument) { return static_cast<std::size_t>(argument); }
 
-std::vector<char*> pointersTo(const std::vector<std::string>& texts)
-{
-    std::vector<char*> pointers;
-    for (const std::string& text : texts)
-        pointers.push_back(const_cast<char*>(text.c_str()));
-    pointers.push_back(nullptr);
-    return pointers;
-}
-
-// What the keeper sets up for itself before it runs.
-class KeeperSettings {
-public:
-    explicit KeeperSettings(const KeptProgram& kept)
-    {
-        posix_spawn_file_actions_init(&actions_);
-        const std::array descriptors{kept.input,          kept.output,     kept.errors,          kept.status,
-                                     kept.credentialLock, kept.executable, kept.folderDescriptor};
-        static_assert(descriptors.size() == +Place::count);
-        // Out of the way first, so that none is overwritten before it has its place.
-        for (const int descriptor : descriptors)
-            moved_.emplace_back(descriptor < 0 ? -1 : ::fcntl(descriptor, F_DUPFD_CLOEXEC, +Place::count));
-        for (int place = 0; place < +Place::count; ++place) {
-            const auto index = static_cast<std::size_t>(place);
-            complete_ = complete_ && (descriptors[index] < 0 || moved_[index]);
-            if (moved_[index])
-                posix_spawn_file_actions_adddup2(&actions_, moved_[index].get(), place);
-            else
-                posix_spawn_file_actions_addopen(&actions_, place, "/dev/null", O_RDWR, 0);
-        }
-        posix_spawn_file_actions_addclosefrom_np(&actions_, +Place::count);
-
-        posix_spawnattr_init(&attributes_);
-        sigset_t signals;
-        sigemptyset(&signals);
-        posix_spawnattr_setsigmask(&attributes_, &signals);
-        sigfillset(&signals);
-        posix_spawnattr_setsigdefault(&attributes_, &signals);
-        posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
-    }
-    ~KeeperSettings()
-    {
-        posix_spawn_file_actions_destroy(&actions_);
-        posix_spawnattr_destroy(&attributes_);
-    }
-    KeeperSettings(const KeeperSettings&) = delete;
-    KeeperSettings& operator=(const KeeperSettings&) = delete;
-
-    bool complete() const { return complete_; }
-    const posix_spawn_file_actions_t* actions() const { return &actions_; }
-    const posix_spawnattr_t* attributes() const { return &attributes_; }
-
-private:
-    std::vector<FileDescriptor> moved_;
-    bool complete_ = true;
-    posix_spawn_file_actions_t actions_;
-    posix_spawnattr_t attributes_;
-};
-
 [[noreturn]] void fail(int exitStatus)
 {
     const int reason = errno ? errno : EIO;
     while (::write(+Place::status, &reason, sizeof reason) < 0 && errno == EINTR) {
     }
     ::_exit(exitStatus);
-}
-
-// The program becomes the one that Ctrl-C means.
-void controlTerminal()
-{
-    ::setpgid(0, 0);
-    ::signal(SIGTTOU, SIG_IGN); // which would stop whoever takes the terminal from behind
-    if (::tcsetpgrp(STDIN_FILENO, ::getpid()) != 0)
-        fail(hostGone);
-    ::signal(SIGTTOU, SIG_DFL);
-}
-
-bool stillNames(const char* path, int file)
-{
-    struct stat named;
-    struct stat open;
-    if (::stat(path, &named) != 0 || ::fstat(file, &open) != 0)
-        return false;
-    return named.st_dev == open.st_dev && named.st_ino == open.st_ino && named.st_mode == open.st_mode &&
-           named.st_nlink == open.st_nlink;
-}
-
-void executeFile(char** values)
-{
-    if (!stillNames(values[+Argument::program], +Place::executable)) {
-        errno = ESTALE;
-        fail(hostGone);
-    }
-    ::execveat(+Place::executable, "", values + +Argument::ownArguments, environ, AT_EMPTY_PATH);
-    // A script's interpreter opens it by this descriptor.
-    if (errno == ENOENT && ::fcntl(+Place::executable, F_SETFD, 0) == 0)
-        ::execveat(+Place::executable, "", values + +Argument::ownArguments, environ, AT_EMPTY_PATH);
 }
 
 [[noreturn]] void becomeProgram(char** values, std::string_view gifts, pid_t keeper)
@@ -143,16 +53,14 @@ void executeFile(char** values)
     sigset_t none;
     sigemptyset(&none);
     ::sigprocmask(SIG_SETMASK, &none, nullptr);
-    if (gifts.contains(givenTerminal))
-        controlTerminal();
+    if (gifts.contains(givenTerminal) && !controlTerminal())
+        fail(hostGone);
     const char* const path = values[+Argument::folder];
     if (gifts.contains(givenFolder) ? ::fchdir(+Place::folder) != 0 : *path && ::chdir(path) != 0)
         fail(hostGone);
-    if (gifts.contains(givenExecutable))
-        executeFile(values);
-    else
-        ::execve(values[+Argument::program], values + +Argument::ownArguments, environ);
-    fail(notExecuted);
+    execute(values[+Argument::program], gifts.contains(givenExecutable) ? +Place::executable : -1,
+            values + +Argument::ownArguments);
+    fail(errno == ESTALE ? hostGone : notExecuted);
 }
 
 // Only the account's lock is the keeper's own.
@@ -261,13 +169,10 @@ Result<pid_t> startKept(const KeptProgram& kept)
         "korvo-host", std::string(keeperCommand), gifts, fmt::to_string(::getpid()), kept.folder, kept.program};
     std::ranges::copy(kept.arguments, std::back_inserter(command));
 
-    const KeeperSettings settings(kept);
-    pid_t keeper = -1;
-    // This very program, even if another version lies in its place by now.
-    if (!settings.complete() || ::posix_spawn(&keeper, "/proc/self/exe", settings.actions(), settings.attributes(),
-                                              pointersTo(command).data(), pointersTo(kept.environment).data()) != 0)
-        return Error::SystemResources;
-    return keeper;
+    const std::array descriptors{kept.input,          kept.output,     kept.errors,          kept.status,
+                                 kept.credentialLock, kept.executable, kept.folderDescriptor};
+    static_assert(descriptors.size() == +Place::count);
+    return startOwnProgram(command, kept.environment, descriptors);
 }
 
 } // namespace korvo::host
