@@ -49,13 +49,13 @@ TEST_F(Health, CountsWhatItWasAsked)
     LocalClient client(state + "/host.sock");
     LocalClient other(state + "/host.sock");
     for (const char* request : {R"({"id":"1","op":"hello"})", R"({"id":"2","op":"hello"})",
-                                R"({"id":"3","op":"host.pause"})", R"({"id":"4","op":"no.such"})", "nonsense"})
+                                R"({"id":"3","op":"api.describe"})", R"({"id":"4","op":"no.such"})", "nonsense"})
         client.call(request);
     other.call(R"({"id":"5","op":"api.list"})");
 
     const json::Value& health = ask(client);
     EXPECT_EQ(textOf(health.find("errors")),
-              R"({"total":3,"other":0,"by_error":{"UnknownOperation":2,"InvalidRequest":1}})");
+              R"({"total":3,"other":0,"by_error":{"InvalidRequest":2,"UnknownOperation":1}})");
     EXPECT_EQ(textOf(health.find("pid")), std::to_string(daemon->id()));
     EXPECT_EQ(textOf(health.find("last_crash")), "absent");
     EXPECT_EQ(textOf(health.find("queues")->find("clients")), "2");
@@ -70,20 +70,20 @@ TEST_F(Health, CountsWhatItWasAsked)
         if (count != "0")
             counts[std::string(*names[method].string())] = count;
     }
-    EXPECT_EQ(counts, (std::map<std::string, std::string>{{"hello", "2"}, {"host.pause", "1"}, {"api.list", "1"}}));
+    EXPECT_EQ(counts, (std::map<std::string, std::string>{{"hello", "2"}, {"api.describe", "1"}, {"api.list", "1"}}));
 
     daemon->waitForError(R"("operation":"stats")");
     daemon->signal(SIGTERM);
     EXPECT_EQ(daemon->wait(), 0);
     const std::string& log = daemon->errors();
-    for (const auto& [operation, times] : {std::pair("hello", 2), {"host.pause", 2}, {"api.list", 1}, {"stats", 1}}) {
+    for (const auto& [operation, times] : {std::pair("hello", 2), {"api.describe", 2}, {"api.list", 1}, {"stats", 1}}) {
         int found = 0;
         const std::string member = fmt::format(R"("operation":"{}","correlation":")", operation);
         for (std::size_t at = 0; (at = log.find(member, at)) != log.npos; ++at)
             ++found;
         EXPECT_EQ(found, times) << operation << " in " << log; // a failure has a second line
     }
-    EXPECT_TRUE(log.contains(R"("failure":"invalid_request","value":0,"error":"UnknownOperation","micros":)")) << log;
+    EXPECT_TRUE(log.contains(R"("failure":"invalid_request","value":0,"error":"InvalidRequest","micros":)")) << log;
 }
 
 TEST_F(Health, TellsOfTheLastCrash)
