@@ -3,9 +3,9 @@
 #include <filesystem>
 #include <fstream>
 
-// What agents wrote, and what it has to become: the files in testing/conversations. Behind "< " stands the agent's line,
-// under it what the translator makes of it (nothing, records, a refusal, an error's name), and then a blank line. Lines
-// with "#" say what it's about. Each file is one session.
+// What agents wrote, and what it has to become: the files in testing/conversations. Behind "< " stands the agent's
+// line, under it what the translator makes of it (nothing, records, a refusal, an error's name), then a blank line.
+// Lines with "#" say what it's about. Each file is one session.
 namespace korvo::host {
 namespace {
 

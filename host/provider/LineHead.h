@@ -34,8 +34,8 @@ struct LineHead {
 };
 
 // Member names of LineHead::Field, in the order of their bits.
-constexpr std::array<std::string_view, 11> headFields{"id",      "type",    "error",    "event",      "method",    "result",
-                                                      "request", "message", "response", "request_id", "properties"};
+constexpr std::array<std::string_view, 11> headFields{
+    "id", "type", "error", "event", "method", "result", "request", "message", "response", "request_id", "properties"};
 
 // "notification session/update fields=jsonrpc,method,params": at most 496 bytes. Nothing of the conversation and no id
 // is in it, only names that look like names; others are "unknown".

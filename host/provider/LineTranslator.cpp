@@ -1,6 +1,7 @@
 #include "host/provider/LineTranslator.h"
 
 #include "host/provider/LineHead.h"
+#include "host/provider/LineScanner.h"
 #include "host/provider/Refusal.h"
 #include "host/provider/acp/Translator.h"
 #include "host/provider/claude/Translator.h"
@@ -57,6 +58,28 @@ try {
     return refusal ? Result<Translation>(*refusal) : outcome.error();
 } catch (const std::bad_alloc&) {
     return Error::OutOfMemory;
+}
+
+Result<Translation> translateLongLine(LineScanner& line, const LineContext& context, TranslationState& state,
+                                      Arena& arena)
+{
+    const Outcome finished = line.finish();
+    const auto cuts = line.truncatedValues();
+    if (!finished || !cuts.empty()) {
+        const Error reason = finished ? Error::ProviderLineLimit : finished.error();
+        const auto refusal = TRY(refuseProviderLine(agentOf(state), line.head(), reason, context.nativeSession,
+                                                    describeProviderLine(line.head()), arena));
+        if (refusal)
+            return *refusal;
+    }
+    TRY(finished);
+    const Translation translation = TRY(translateProviderLine(line.copy(), context, state, arena));
+    for (ProviderRecord& record : translation.records) {
+        record.providerRecordBytes = line.size();
+        if (!cuts.empty())
+            record.truncatedValues = cuts;
+    }
+    return translation;
 }
 
 } // namespace korvo::host

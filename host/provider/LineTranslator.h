@@ -8,6 +8,8 @@
 //     const Translation translation = TRY(translateProviderLine(line, context, state, arena));
 namespace korvo::host {
 
+class LineScanner;
+
 struct AcpState { // nothing is remembered: ids and records hold all that links lines
     friend bool operator==(const AcpState&, const AcpState&) = default;
 };
@@ -20,5 +22,10 @@ using TranslationState = std::variant<claude::StreamState, AcpState>;
 // translators for the rest. `state` then is as it was.
 Result<Translation> translateProviderLine(std::string_view line, const LineContext& context, TranslationState& state,
                                           Arena& arena);
+
+// The same for a line beyond 1 MiB, of which the scanner kept a copy; its records say what was cut. They live as long
+// as the scanner does. A request that was cut is refused: nobody could judge what they don't see.
+Result<Translation> translateLongLine(LineScanner& line, const LineContext& context, TranslationState& state,
+                                      Arena& arena);
 
 } // namespace korvo::host

@@ -13,9 +13,9 @@ bool nestsDeeperThan(const json::Value& value, std::size_t levels)
         return false;
     if (levels == 0)
         return true;
-    return std::ranges::any_of(value.elements(), [&](const auto& entry) { return nestsDeeperThan(entry, levels - 1); }) ||
-           std::ranges::any_of(value.members(),
-                               [&](const auto& member) { return nestsDeeperThan(member.value, levels - 1); });
+    const auto isTooDeep = [&](const json::Value& inner) { return nestsDeeperThan(inner, levels - 1); };
+    return std::ranges::any_of(value.elements(), isTooDeep) ||
+           std::ranges::any_of(value.members(), isTooDeep, &json::Member::value);
 }
 
 } // namespace

@@ -16,7 +16,7 @@ struct LineContext {
 };
 
 struct Translation {
-    std::span<const ProviderRecord> records;
+    std::span<ProviderRecord> records; // whoever stores them adds turn and time
     std::string_view reply; // for the agent's standard input, when the line was a request that nobody serves
 };
 

@@ -5,9 +5,9 @@
 
 namespace korvo::host::claude {
 
-// A "stream_event" line: a piece of what the assistant is saying right now. Messages hold blocks and blocks hold pieces,
-// strictly one after the other; anything else is `InvalidProviderStreamOrder`. What sub-agents stream is passed over:
-// their whole messages come anyway.
+// A "stream_event" line: a piece of what the assistant is saying right now. Messages hold blocks and blocks hold
+// pieces, strictly one after the other; anything else is `InvalidProviderStreamOrder`. What sub-agents stream is passed
+// over: their whole messages come anyway.
 Outcome readStreamEvent(const json::Value& line, std::string_view nativeSession, StreamState& state, Arena& arena,
                         RecordList& records);
 

@@ -43,8 +43,9 @@ Result<TokenUsage> readModelUsage(const json::Member& model, std::string_view se
 {
     const json::Value& usage = model.value;
     const std::int64_t output = TRY(requiredTokens(usage, "outputTokens"));
-    TokenCounts counts = TRY(sum(TRY(requiredTokens(usage, "inputTokens")), TRY(requiredTokens(usage, "cacheReadInputTokens")),
-                                 TRY(requiredTokens(usage, "cacheCreationInputTokens")), output));
+    const std::int64_t cacheRead = TRY(requiredTokens(usage, "cacheReadInputTokens"));
+    const std::int64_t cacheWrite = TRY(requiredTokens(usage, "cacheCreationInputTokens"));
+    TokenCounts counts = TRY(sum(TRY(requiredTokens(usage, "inputTokens")), cacheRead, cacheWrite, output));
     if (const json::Value* const thinking = optionalMember(usage, "thinkingTokens")) {
         const std::int64_t reasoning = TRY(checkCount(*thinking));
         if (reasoning > output)

@@ -5,8 +5,8 @@
 
 namespace korvo::host::claude {
 
-// One line of Claude Code's output, parsed. It joins whole messages to what was streamed of them, and carries limits from
-// where they show to the turn that they end. `state` may have changed when this fails, so hand in a copy.
+// One line of Claude Code's output, parsed. It joins whole messages to what was streamed of them, and carries limits
+// from where they show to the turn that they end. `state` may have changed when this fails, so hand in a copy.
 Outcome translateLine(const json::Value& line, std::string_view nativeSession, StreamState& state, Arena& arena,
                       RecordList& records);
 
