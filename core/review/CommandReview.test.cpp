@@ -43,6 +43,13 @@ TEST(CommandReview, TakesWordsThatAreSplitAlreadyAsTheyAre)
     EXPECT_EQ(riskOfWords({"$KORVO", "agent", "ls"}), Risk::CannotRead); // nobody expands it
 }
 
+TEST(CommandReview, HasALabelForEachReason)
+{
+    EXPECT_EQ(riskAction("Force-pushes to a remote."), "force push");
+    EXPECT_EQ(riskAction("Merges into a protected branch."), "merge into");
+    EXPECT_EQ(riskAction("Force-pushes"), "approve");
+}
+
 TEST(CommandReview, AsksAboutOneProgram)
 {
     const auto push = [](std::initializer_list<std::string_view> texts) {
