@@ -4,8 +4,8 @@
 
 #include <benchmark/benchmark.h>
 
-// The encrypted channel: the largest envelope should cross in 10 ms on each side, a handshake take less than 1 ms of
-// either end, and the relay's bookkeeping microseconds.
+// Envelopes and the encrypted channel: the largest envelope should cross in 10 ms on each side, a handshake take less
+// than 1 ms of either end, and the relay's bookkeeping microseconds.
 namespace korvo::core {
 namespace {
 
@@ -32,6 +32,17 @@ ByteVector largestEnvelope()
         .value();
     return envelope;
 }
+
+void frameAndRead(benchmark::State& state)
+{
+    const ByteVector payload(static_cast<std::size_t>(state.range(0)), 'x');
+    ByteVector buffer(maximumEnvelope);
+    for (auto _ : state) {
+        const Bytes envelope = encodeEnvelope({.payload = payload, .kind = 1, .correlation = {}}, buffer).value();
+        benchmark::DoNotOptimize(decodeEnvelopeFrame(envelope).value());
+    }
+}
+BENCHMARK(frameAndRead)->Arg(200)->Arg(maximumEnvelopePayload);
 
 void sealLargestEnvelope(benchmark::State& state)
 {
