@@ -1,0 +1,167 @@
+#include "host/provider/programs/Qualification.h"
+
+#include "base/Hash.h"
+#include "base/Random.h"
+#include "base/Text.h"
+#include "host/provider/programs/Conformance.h"
+#include "host/provider/programs/Declarations.h"
+#include "host/provider/programs/ProbeWalls.h"
+#include "host/provider/programs/ProgramDeclaration.h"
+#include "host/state/EraseTree.h"
+#include "host/store/Store.h"
+
+#include <algorithm>
+#include <fcntl.h>
+#include <sys/stat.h>
+
+namespace korvo::host {
+namespace {
+
+constexpr std::size_t longestVersionText = 16'384;
+constexpr std::string_view refused = "refused";
+
+constexpr Sql selectVerdict = "SELECT identity,contract,version,reviewed,state,refusal FROM provider_qualifications "
+                              "WHERE provider=? AND executable=?";
+constexpr Sql insertVerdict =
+    "INSERT INTO provider_qualifications(provider,executable,identity,contract,version,reviewed,state,refusal,"
+    "checked_at) VALUES(?,?,?,?,?,?,?,?,?) ON CONFLICT(provider,executable) DO UPDATE SET identity=excluded.identity,"
+    "contract=excluded.contract,version=excluded.version,reviewed=excluded.reviewed,state=excluded.state,"
+    "refusal=excluded.refusal,checked_at=excluded.checked_at";
+
+// All that the program may write to. Gone with the object.
+class PrivateHome {
+public:
+    static Result<PrivateHome> make(const std::string& stateFolder, RandomSource& random)
+    {
+        PrivateHome home;
+        home.parent_ = FileDescriptor(::open(stateFolder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        const std::string name = "qualify-" + hexText(TRY(random.draw<16>()));
+        if (!home.parent_ || ::mkdirat(home.parent_.get(), name.c_str(), 0700) != 0)
+            return storageError(errno, Error::ProviderProbeFailed);
+        home.name_ = name;
+        home.path_ = stateFolder + "/" + name;
+        return home;
+    }
+    PrivateHome(PrivateHome&&) = default;
+    PrivateHome& operator=(PrivateHome&&) = delete;
+    ~PrivateHome()
+    {
+        // What is left after a failure holds nothing of the person's.
+        if (parent_)
+            (void)eraseTree(parent_.get(), name_).has_value();
+    }
+
+    const std::string& path() const { return path_; }
+
+private:
+    PrivateHome() = default;
+
+    FileDescriptor parent_;
+    std::string name_;
+    std::string path_;
+};
+
+Outcome probeConformance(ProviderKind kind, const WalledProgram& program, std::string_view version)
+{
+    if (kind == ProviderKind::Claude)
+        return probeClaudeConformance(program);
+    if (kind == ProviderKind::Codex)
+        return probeCodexConformance(program, version);
+    return {};
+}
+
+// Whether a check came to no end: then nothing is known of the program, and one slow moment must not lock it out.
+bool isUndecided(Error error)
+{
+    constexpr Error undecided[] = {Error::ProviderProbeTimeout, Error::ProviderProbeFailed, Error::OutOfMemory,
+                                   Error::SystemResources,      Error::StorageFull,         Error::PermissionDenied};
+    return std::ranges::find(undecided, error) != std::end(undecided);
+}
+
+Outcome judge(ProviderKind kind, const WalledProgram& program, ExecutableVerdict& verdict)
+{
+    const ProgramOutput output =
+        TRY(runProviderCommand(program.run({"--version"}), after(commandTime), longestVersionText));
+    const auto version = reportedVersion(kind, output.text);
+    if (!version) {
+        verdict.refusal = VersionRefusal::Unrecognized;
+        return {};
+    }
+    verdict.version = *version;
+    const VersionVerdict judged = judgeVersion(programDeclaration(kind)->versions(), *version);
+    verdict.refusal = judged.refusal;
+    if (judged.refusal)
+        return {};
+    const Outcome conforms = probeConformance(kind, program, *version);
+    if (conforms)
+        verdict.state = judged.qualification;
+    else if (isUndecided(conforms.error()))
+        return conforms;
+    else
+        verdict.refusal = VersionRefusal::Conformance;
+    return {};
+}
+
+} // namespace
+
+Result<ExecutableVerdict> qualifyExecutable(ProviderKind kind, const std::string& path, const std::string& stateFolder,
+                                            RandomSource& random)
+{
+    const ProgramDeclaration* const declared = programDeclaration(kind);
+    if (!declared)
+        return Error::UnsupportedProvider;
+    const ProgramFile program = TRY(openProgram(path));
+    ExecutableVerdict verdict{.executable = program.path,
+                              .identity = program.identity,
+                              .version = {},
+                              .reviewed = std::string(withoutReleasePrefix(declared->reviewedVersion)),
+                              .state = {},
+                              .refusal = {}};
+    const PrivateHome home = TRY(PrivateHome::make(stateFolder, random));
+    TRY(judge(kind, WalledProgram(program.path, home.path()), verdict));
+    const auto after = openProgram(path);
+    if (!after || after->path != program.path || after->identity != program.identity)
+        return Error::ProviderExecutableChanged;
+    return verdict;
+}
+
+std::string qualificationContract(ProviderKind kind)
+{
+    const auto hash =
+        digest<Sha256>(std::string_view("offline-qualification-v2\0", 25), launchDeclaration(kind));
+    return hexText(Bytes(hash).first(12));
+}
+
+Result<std::optional<ExecutableVerdict>> readQualification(Store& store, ProviderKind kind, const ProgramFile& program)
+{
+    if (kind != ProviderKind::Claude && kind != ProviderKind::Codex)
+        return std::nullopt;
+    const std::string_view provider = nameOf(kind);
+    auto row = TRY(store.prepare(selectVerdict, provider, program.path));
+    if (!TRY(row.step()) || row.columnText(0) != program.identity ||
+        row.columnText(1) != qualificationContract(kind))
+        return std::nullopt;
+    ExecutableVerdict verdict{.executable = program.path,
+                              .identity = program.identity,
+                              .version = std::string(row.columnText(2)),
+                              .reviewed = std::string(row.columnText(3)),
+                              .state = valueNamed<Qualification>(row.columnText(4)),
+                              .refusal = valueNamed<VersionRefusal>(row.columnText(5))};
+    if (!verdict.state && !verdict.refusal)
+        return std::nullopt;
+    return verdict;
+}
+
+Outcome storeQualification(Store& store, ProviderKind kind, const ExecutableVerdict& verdict,
+                           std::int64_t unixMilliseconds)
+{
+    const std::string_view provider = nameOf(kind);
+    const std::string contract = qualificationContract(kind);
+    const std::string_view state = verdict.state ? nameOf(*verdict.state) : refused;
+    const std::string_view refusal = verdict.refusal ? nameOf(*verdict.refusal) : std::string_view();
+    TRY(store.execute(insertVerdict, provider, verdict.executable, verdict.identity, contract, verdict.version,
+                      verdict.reviewed, state, refusal, unixMilliseconds));
+    return {};
+}
+
+} // namespace korvo::host
