@@ -1,0 +1,28 @@
+#pragma once
+
+#include "host/request/SessionMembers.h"
+
+// What is refused before a session starts. Nothing is written or started by these.
+namespace korvo::host {
+
+struct HostRequest;
+
+// A branch, or what a new workspace begins from: 1 to 255 bytes that git can't take for an option or a pattern.
+bool isReferenceName(std::string_view name);
+
+// The name under which an agent finds its child again: 1 to 32 of a-z, 0-9, "_" and "-".
+bool isChildName(std::string_view name);
+
+// Practice runs the host's own agent, without an account or settings: `PracticeResumeUnsupported`,
+// `PracticeAccountUnsupported`, `UnsupportedProviderSettings`, `InvalidArgument`, `UnsupportedProvider`.
+Outcome checkPracticeStart(const HostRequest& request);
+
+// An agent's children, as its start of another one finds them.
+struct ChildCounts {
+    int parentDepth = 0;          // 0 for a session that a person started
+    int liveChildren = 0;
+    bool isNameTaken = false;     // by a live one of them
+};
+Outcome checkChildCounts(const ChildCounts& counts); // `AgentDepthLimit`, `AgentNameTaken`, `AgentChildLimit`
+
+} // namespace korvo::host
