@@ -89,6 +89,7 @@ HostFacts korvo_host_facts(const std::string& root)
         .systemVersion = shown(firstOf({setting(system, "VERSION_ID"), setting(system, "BUILD_ID")}), 63),
         .computerName =
             shown(firstOf({setting(textOf(root + "/etc/machine-info"), "PRETTY_HOSTNAME"), hostName(root)}), 127),
+        .chassisType = std::atoi(textOf(root + "/sys/class/dmi/id/chassis_type").c_str()),
     };
 }
 

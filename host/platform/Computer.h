@@ -13,6 +13,7 @@ struct HostFacts {
     std::string systemName;    // "Debian GNU/Linux", at most 63
     std::string systemVersion; // "12", at most 63
     std::string computerName;  // as its owner calls it, at most 127
+    int chassisType = 0;       // what the computer looks like, by SMBIOS's numbers; 0 where nothing says it
 };
 
 // `root` is where the system's files lie; tests have their own.

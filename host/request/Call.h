@@ -4,7 +4,9 @@
 #include "base/Identifier.h"
 #include "host/request/ErrorDetail.h"
 
+#include <algorithm>
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 namespace korvo::host {
@@ -39,6 +41,19 @@ struct Call {
     // Whether a refused command may have had an effect all the same. A handler clears it while it knows better, so that
     // the client may send the command again.
     bool dispatched = true;
+
+    // The request won't be run, whatever is found: judging it may change nothing.
+    bool onlyJudged = false;
+
+    // When the request came, if it has been served before and told to wait (Answer::wait).
+    std::optional<std::int64_t> waitingSince = {};
+
+    // The monotonic time until which its client is willing to wait.
+    std::int64_t waitsUntil(std::uint32_t milliseconds) const
+    {
+        return waitingSince.value_or(now.monotonic) + std::int64_t{std::min(milliseconds, longestWait)} * 1'000'000;
+    }
+    static constexpr std::uint32_t longestWait = 3'000; // milliseconds
 };
 
 // What a handler gives back: the reply's text in the call's arena, or word that it follows later on the same connection.
@@ -47,11 +62,22 @@ public:
     Answer(std::string_view reply) : reply_(reply) {}
     static Answer later() { return Answer({}); }
 
-    bool isLater() const { return reply_.data() == nullptr; }
+    // Nothing can be said yet: the handler gets the same request again when something has changed that it may wait for,
+    // and at the latest at this monotonic time. Nothing of the handler's is kept meanwhile.
+    static Answer wait(std::int64_t until)
+    {
+        Answer answer({});
+        answer.waitsUntil_ = until;
+        return answer;
+    }
+
+    bool isLater() const { return reply_.data() == nullptr && !waitsUntil_; }
+    std::optional<std::int64_t> waitsUntil() const { return waitsUntil_; }
     std::string_view reply() const { return reply_; }
 
 private:
     std::string_view reply_;
+    std::optional<std::int64_t> waitsUntil_;
 };
 
 } // namespace korvo::host

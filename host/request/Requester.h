@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/SessionTarget.h"
+#include "host/request/RemoteDevice.h"
 
 #include <cstdint>
 #include <optional>
@@ -13,6 +14,17 @@ struct AgentIdentity {
     core::IncarnationId incarnation;
 
     friend bool operator==(const AgentIdentity&, const AgentIdentity&) = default;
+};
+
+// What access rules have found out about a connection, or granted it, so far.
+struct AccessMemory {
+    // Whether the owner's app is at the other end, which takes long to find out.
+    std::optional<bool> isOwnerApp;
+
+    // The request that the owner has confirmed and that was let through: it may come again as long as it is held up.
+    std::optional<std::array<Byte, 32>> confirmed;
+
+    bool wasSeen = false; // a device's visit is noted down once
 };
 
 // What the host knows of whoever sent a request, by the connection that it came on. Access rules read this and nothing
@@ -39,6 +51,10 @@ struct Requester {
     // May come from an agent that has hidden its origin; `originDetached` when it was known by its control group alone.
     bool limited = false;
     bool originDetached = false;
+
+    std::optional<RemoteDevice> device; // only on a remote road
+
+    mutable AccessMemory memory;
 };
 
 } // namespace korvo::host

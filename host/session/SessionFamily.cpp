@@ -152,6 +152,14 @@ Result<std::optional<ParentLink>> readSessionParent(Store& store, const SessionI
     return std::optional(TRY(readLink(row)));
 }
 
+Result<bool> isInTreeOf(Store& store, const SessionId& ancestor, const SessionId& session)
+{
+    if (session == ancestor)
+        return true;
+    const auto ancestry = TRY(readAncestry(store, session));
+    return std::ranges::any_of(ancestry, [&](const Ancestor& above) { return above.link.parent == ancestor; });
+}
+
 Result<std::optional<SessionState>> mirrorChildIntoParent(Store& store, const core::SessionTarget& parent,
                                                           const ChildView& child, std::int64_t now, Arena& arena)
 {

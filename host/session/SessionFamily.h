@@ -16,6 +16,9 @@ struct ParentLink {
 
 Result<std::optional<ParentLink>> readSessionParent(Store& store, const SessionId& session);
 
+// Whether the session is the ancestor itself, or at most nine levels below it.
+Result<bool> isInTreeOf(Store& store, const SessionId& ancestor, const SessionId& session);
+
 // A child as its parent sees it.
 struct ChildView {
     core::SessionTarget target;
