@@ -1,0 +1,166 @@
+#include "host/view/OwnerConfirmationRequests.h"
+
+#include "host/request/HostRequest.h"
+#include "host/request/OwnerConfirmations.h"
+#include "host/request/Reply.h"
+#include "host/request/Requester.h"
+#include "host/session/Access.h"
+
+namespace korvo::host {
+namespace {
+
+struct RequesterView {
+    std::int32_t process;
+    std::string_view name;
+};
+
+constexpr auto members(Record<RequesterView>)
+{
+    return record(required("pid", &RequesterView::process), required("name", &RequesterView::name));
+}
+
+struct ConfirmationView {
+    std::string_view id;
+    std::string_view operation;
+    std::string_view phrase;
+    RequesterView requester;
+    std::uint32_t expiresIn; // seconds
+    std::optional<CurrentSession> target;
+    OptionalText device;
+    std::optional<SessionPermission> permission;
+};
+
+constexpr auto members(Record<ConfirmationView>)
+{
+    return record(required("id", &ConfirmationView::id), required("operation", &ConfirmationView::operation),
+                  required("phrase", &ConfirmationView::phrase), required("requester", &ConfirmationView::requester),
+                  required("expires_in", &ConfirmationView::expiresIn), optional("target", &ConfirmationView::target),
+                  optional("device", &ConfirmationView::device), optional("permission", &ConfirmationView::permission));
+}
+
+struct StateView {
+    OwnerConfirmation::State state;
+    std::string_view id;
+    std::string_view phrase;
+    std::uint32_t expiresIn;
+    RequesterView requester;
+};
+
+constexpr auto members(Record<StateView>)
+{
+    return record(required("state", &StateView::state), required("confirmation_id", &StateView::id),
+                  required("phrase", &StateView::phrase), required("expires_in", &StateView::expiresIn),
+                  required("requester", &StateView::requester));
+}
+
+std::uint32_t secondsLeft(const OwnerConfirmation& confirmation, std::int64_t now)
+{
+    return static_cast<std::uint32_t>(std::max<std::int64_t>(confirmation.deadline - now, 0) / 1'000'000'000);
+}
+
+RequesterView viewOf(const ConfirmationRequester& requester)
+{
+    return {requester.process.id, requester.name};
+}
+
+std::optional<CurrentSession> viewOf(const std::optional<core::SessionTarget>& target)
+{
+    if (!target)
+        return std::nullopt;
+    return CurrentSession{target->host.text(), target->session.text(), target->incarnation.text()};
+}
+
+Result<std::string_view> idOf(const OptionalText& id)
+{
+    if (!id || !isConfirmationId(*id))
+        return Error::InvalidRequest;
+    return *id;
+}
+
+// Who may come from an agent learns nothing of what others asked.
+Result<const OwnerConfirmation*> findOwn(const Call& call, const OwnerConfirmations& confirmations, std::string_view id)
+{
+    const OwnerConfirmation* found = confirmations.find(id);
+    const Requester& by = call.requester;
+    const ProcessIdentity process{by.process, by.processStart};
+    if (!found || (by.limited && found->requester.process != process))
+        return Error::OwnerConfirmationExpired;
+    return found;
+}
+
+Result<Answer> replyDecided(const Call& call, std::string_view id, OwnerConfirmation::State state)
+{
+    return Reply(call).member("confirmation_id", id).member("state", state).finish();
+}
+
+} // namespace
+
+Result<Answer> listOwnerConfirmations(const Call& call, OwnerConfirmations& confirmations, const Access& access)
+{
+    if (!access.isOwner(call.requester))
+        return Error::PermissionDenied;
+    confirmations.sweep(call.now.monotonic);
+    std::vector<ConfirmationView> views;
+    for (const OwnerConfirmation* each : confirmations.undecided(call.now.monotonic))
+        views.push_back({.id = each->id,
+                         .operation = methodName(each->operation),
+                         .phrase = each->phrase,
+                         .requester = viewOf(each->requester),
+                         .expiresIn = secondsLeft(*each, call.now.monotonic),
+                         .target = viewOf(each->target),
+                         .device = each->namedDevice.empty() ? OptionalText() : each->namedDevice,
+                         .permission = each->permission});
+    return Reply(call).member("owner_confirmations", views).finish();
+}
+
+Result<Answer> confirmForOwner(const Call& call, OwnerConfirmations& confirmations, const Access& access)
+{
+    if (!access.mayDecide(call.requester))
+        return Error::OwnerProofRequired;
+    const std::string_view id = TRY(idOf(call.request.confirmationId));
+    const OwnerConfirmation* asked = confirmations.find(id);
+    if (asked && call.requester.device && asked->requester.device == principalOf(*call.requester.device))
+        return Error::OwnerProofRequired; // one device alone can't remove another
+    TRY(confirmations.confirm(id, call.request.confirm.value_or(""), call.now.monotonic));
+    return replyDecided(call, id, OwnerConfirmation::State::Confirmed);
+}
+
+Result<Answer> declineOwnerConfirmation(const Call& call, OwnerConfirmations& confirmations, const Access& access)
+{
+    const std::int64_t now = call.now.monotonic;
+    if (call.request.confirmationId) {
+        if (!access.mayDecide(call.requester))
+            return Error::OwnerProofRequired;
+        const std::string_view id = TRY(idOf(call.request.confirmationId));
+        TRY(confirmations.decline(id, now));
+        return replyDecided(call, id, OwnerConfirmation::State::Declined);
+    }
+    if (call.requester.device)
+        return Error::LocalAdminRequired;
+    const std::string_view id = TRY(idOf(call.request.ownerConfirmation));
+    TRY(findOwn(call, confirmations, id));
+    TRY(confirmations.withdraw(id, now));
+    return replyDecided(call, id, OwnerConfirmation::State::Declined);
+}
+
+Result<Answer> awaitOwnerConfirmation(const Call& call, OwnerConfirmations& confirmations)
+{
+    if (call.requester.device)
+        return Error::LocalAdminRequired;
+    const std::string_view id = TRY(idOf(call.request.ownerConfirmation));
+    const std::int64_t now = call.now.monotonic;
+    confirmations.sweep(now);
+    const OwnerConfirmation& asked = *TRY(findOwn(call, confirmations, id));
+    if (asked.state == OwnerConfirmation::State::Declined)
+        return Error::OwnerConfirmationDeclined;
+    if (asked.state != OwnerConfirmation::State::Used && !asked.isOpen(now))
+        return Error::OwnerConfirmationExpired;
+    const std::int64_t until = std::min(call.waitsUntil(call.request.waitMilliseconds), asked.deadline);
+    if (asked.isUndecided(now) && now < until)
+        return Answer::wait(until);
+    return Reply(call)
+        .members(StateView{asked.state, asked.id, asked.phrase, secondsLeft(asked, now), viewOf(asked.requester)})
+        .finish();
+}
+
+} // namespace korvo::host
