@@ -37,7 +37,9 @@ Result<std::unique_ptr<Client>> Client::open(const ClientServices& services, std
 {
     std::unique_ptr<Client> client(new Client(services, std::move(wire), requester, admission, std::move(ended)));
     Client* self = client.get();
-    client->watch_ = TRY(services.loop.watch(client->wire_->descriptor(), Readiness::readable, [self](Readiness) { self->step(); }));
+    client->watch_ = TRY(services.loop.watch(client->wire_->descriptor(), Readiness::readable, [self](Readiness ready) {
+        self->waitingSince_ && has(ready, Readiness::closed) ? self->end() : self->step();
+    }));
     client->again_ = services.loop.timer([self] { self->step(); });
     client->deadline_ = services.loop.timer([self] { self->deadlinePassed(); });
     client->deadline_.at(services.loop.now() + (admission == Admission::full ? idleTime : beyondCapacityTime));
@@ -56,6 +58,8 @@ void Client::step()
 {
     if (outgoing_)
         send();
+    else if (waitingSince_)
+        serve();
     else if (!promised_)
         receive();
 }
@@ -103,8 +107,10 @@ void Client::serve()
               .requester = requester_,
               .correlation = correlation,
               .now = {services_.clock.monotonicNanoseconds(), now.value_or(0)},
-              .arena = arena};
-    if (admission_ == Admission::beyondCapacity) {
+              .arena = arena,
+              .onlyJudged = admission_ == Admission::beyondCapacity,
+              .waitingSince = waitingSince_};
+    if (call.onlyJudged) {
         const auto refused = services_.dispatcher.check(call);
         const auto text = writeErrorReply(arena, call.request.id, refused ? Error::HostCapacity : refused.error());
         answered_ = true;
@@ -112,21 +118,43 @@ void Client::serve()
         return;
     }
 
+    const auto seenChanges = services_.durability.current();
     const auto answer = services_.dispatcher.dispatch(call);
     if (!answer) {
         end();
         return;
     }
+    if (const auto until = answer->answer.waitsUntil()) {
+        wait(waitingSince_.value_or(call.now.monotonic), *until, seenChanges);
+        return;
+    }
+    waitingSince_.reset();
     if (!answer->answer.isLater()) {
         reply(correlation, call.request.id, answer->answer.reply(), answer->tellsOfStore);
         return;
     }
     promised_ = Promise{.address = {requester_.connection, correlation, std::string(call.request.id)},
                         .method = call.request.op,
+                        .command = std::string(call.request.commandId.value_or("")),
                         .arrived = call.now.monotonic};
     wire_->finishRequest();
     deadline_.cancel();
     waitForMore();
+}
+
+void Client::wait(std::int64_t since, std::int64_t until, std::uint64_t seenChanges)
+{
+    waitingSince_ = since;
+    deadline_.at(until);
+    if (services_.durability.isDurableOrWake(seenChanges + 1))
+        again_.soon(); // there was a change since the handler looked
+    waitForMore();
+}
+
+void Client::lookAgain()
+{
+    if (waitingSince_)
+        again_.soon();
 }
 
 void Client::answerLater(const Correlation& correlation, std::string_view text, bool tells, std::optional<Error> error)
@@ -167,6 +195,7 @@ void Client::reply(const Correlation& correlation, std::string_view request, std
 
 void Client::storeMoved()
 {
+    lookAgain();
     if (!outgoing_ || !outgoing_->awaitedChanges || !services_.durability.isDurableOrWake(*outgoing_->awaitedChanges))
         return;
     outgoing_->awaitedChanges.reset();
@@ -206,6 +235,10 @@ void Client::send()
 
 void Client::deadlinePassed()
 {
+    if (waitingSince_) {
+        serve(); // for the last time: the handler knows until when it may wait
+        return;
+    }
     if (!outgoing_ || !outgoing_->awaitedChanges) {
         end();
         return;
@@ -227,7 +260,7 @@ void Client::waitForMore()
     if (outgoing_)
         watch_.want(outgoing_->awaitedChanges ? Readiness::none : Readiness::writable);
     else
-        watch_.want(promised_ ? Readiness::none : Readiness::readable);
+        watch_.want(promised_ || waitingSince_ ? Readiness::none : Readiness::readable);
 }
 
 void Client::addTo(ConnectionFigures& figures) const
@@ -252,6 +285,7 @@ void Client::end()
     deadline_.cancel();
     outgoing_.reset();
     promised_.reset();
+    waitingSince_.reset();
     if (const auto ended = std::exchange(ended_, nullptr))
         ended();
 }

@@ -51,7 +51,12 @@ public:
     // More changes are on disk, or never will be.
     void storeMoved();
 
-    Requester& requester() { return requester_; }
+    // Something has changed that a request may have been told to wait for: it is served again.
+    void lookAgain();
+
+    const Requester& requester() const { return requester_; }
+    bool hasPlace() const { return admission_ == Admission::full; }
+    bool isAwaiting(std::string_view command) const { return promised_ && promised_->command == command; }
 
     void addTo(ConnectionFigures& figures) const;
 
@@ -68,6 +73,7 @@ private:
     struct Promise {
         ReplyAddress address;
         Method method;
+        std::string command;  // its id, or empty
         std::int64_t arrived; // monotonic nanoseconds
     };
 
@@ -77,8 +83,8 @@ private:
     void send();
     void receive();
     void serve();
-    void answerBeyondCapacity(std::string_view payload, Arena& arena);
     void reply(const Correlation& correlation, std::string_view request, std::string_view text, bool tellsOfStore);
+    void wait(std::int64_t since, std::int64_t until, std::uint64_t seenChanges);
     void deadlinePassed();
     void tellOfPromise(ServedRequest::Step step, std::optional<Error> error = {}) const;
     void waitForMore();
@@ -95,6 +101,7 @@ private:
     EventLoop::Timer deadline_; // of the present state: idle, held or leaving
     std::optional<Outgoing> outgoing_;
     std::optional<Promise> promised_; // until it is kept nothing is read
+    std::optional<std::int64_t> waitingSince_; // the request stays in the wire, to be served again
     bool answered_ = false;                // for a client beyond capacity
 };
 

@@ -38,9 +38,19 @@ void Clients::accept(int listener, Requester::Road road)
     admit(std::move(socket), requester);
 }
 
+bool Clients::hasRoomFor(const Requester& requester) const
+{
+    if (count() >= most)
+        return false;
+    const auto isLimited = [](const auto& entry) {
+        return entry.second->hasPlace() && entry.second->requester().limited;
+    };
+    return !requester.limited || std::ranges::count_if(clients_, isLimited) < std::ptrdiff_t{mostLimited};
+}
+
 void Clients::admit(FileDescriptor socket, Requester requester)
 {
-    const bool isFull = count() >= most;
+    const bool isFull = !hasRoomFor(requester);
     if (isFull && beyondCapacity_ >= mostBeyondCapacity)
         return;
     const std::uint64_t connection = requester.connection;
@@ -92,6 +102,17 @@ ConnectionFigures Clients::figures() const
     for (const auto& [connection, client] : clients_)
         client->addTo(figures);
     return figures;
+}
+
+void Clients::lookAgain()
+{
+    for (const auto& [connection, client] : clients_)
+        client->lookAgain();
+}
+
+bool Clients::isInFlight(std::string_view command) const
+{
+    return std::ranges::any_of(clients_, [=](const auto& entry) { return entry.second->isAwaiting(command); });
 }
 
 void Clients::storeMoved()

@@ -13,6 +13,7 @@ class Clients final : public Answers {
 public:
     static constexpr std::size_t most = 128;
     static constexpr std::size_t mostRemote = 28;
+    static constexpr std::size_t mostLimited = 120; // agents, and what may come from them: the owner still gets in
     static constexpr std::size_t mostBeyondCapacity = 2; // of each kind
 
     // Fills in who is at the other end of a local socket.
@@ -27,8 +28,12 @@ public:
     void answer(const ReplyAddress& address, std::string_view reply) override;
     void refuse(const ReplyAddress& address, Error error, bool notDispatched, const ErrorDetail& detail = {}) override;
 
-    // See Client::storeMoved.
+    // See Client::storeMoved and Client::lookAgain.
     void storeMoved();
+    void lookAgain();
+
+    // Whether an answer to this command was promised and isn't there yet.
+    bool isInFlight(std::string_view command) const;
 
     ConnectionFigures figures() const;
 
@@ -39,6 +44,7 @@ private:
     void answer(const ReplyAddress& address, std::string_view reply, std::optional<Error> error);
     void admit(FileDescriptor socket, Requester requester);
     void forget(std::uint64_t connection);
+    bool hasRoomFor(const Requester& requester) const;
 
     const ClientServices& services_;
     Identify identify_;

@@ -2,20 +2,17 @@
 
 #include "host/platform/Signals.h"
 #include "host/process/StoreKeyRun.h"
-
-#include <unistd.h>
+#include "host/request/HostEvent.h"
+#include "host/session/CommandPruning.h"
 
 namespace korvo::host {
 namespace {
 
+constexpr std::int64_t pruningInterval = seconds(30);
+constexpr std::int64_t busyPruningInterval = seconds(1);
+
 // Clients and agents may finish what they are at.
 constexpr std::int64_t stopGrace = milliseconds(750);
-
-std::string computerName()
-{
-    std::array<char, 256> name{};
-    return ::gethostname(name.data(), name.size() - 1) == 0 ? name.data() : "";
-}
 
 } // namespace
 
@@ -38,6 +35,7 @@ Outcome Daemon::start()
     TRY(addServices());
     TRY(listen());
     TRY(beginDiagnostics());
+    guardSleep();
     return tellReady();
 }
 
@@ -66,11 +64,22 @@ Outcome Daemon::markRunning()
 
 Outcome Daemon::addServices()
 {
-    greeting_ = {.host = store_->identity.identifier.text(), .name = computerName()};
+    Store& store = *store_->connection;
+    const HostId& host = store_->identity.identifier;
+    greeting_ = {.host = host.text()};
+    origin_ = HostOrigin::find();
+    ownerApp_.isEnforced = options_.ownerProof == OwnerProof::required;
+    confirmations_.changed = [this] { clients_->lookAgain(); };
+    commands_.emplace(store, host);
+    access_.emplace(Access::Services{store, host, sessions_, confirmations_, ownerApp_});
     dispatcher_.emplace(clock_);
     addRoutes();
     services_.emplace(*loop_, clock_, *dispatcher_, store_->database->durability());
-    clients_.emplace(*services_, nullptr);
+    clients_.emplace(*services_, [this](int socket, Requester& requester) {
+        identifyLocalPeer(socket, origin_, sessions_, requester);
+    });
+    pruning_ = loop_->timer([this] { pruneCommands(); });
+    pruning_.at(clock_.monotonicNanoseconds() + pruningInterval);
     stats_.emplace(StatsSources{.requests = requestFigures_,
                                 .services = serviceFigures_,
                                 .store = *store_->connection,
@@ -79,6 +88,16 @@ Outcome Daemon::addServices()
                                 .connections = [this] { return clients_->figures(); },
                                 .loopPasses = [this] { return loop_->passes(); }});
     return {};
+}
+
+void Daemon::pruneCommands()
+{
+    const auto now = clock_.hostNowSeconds();
+    const auto changed = now ? host::pruneCommands(*store_->connection, *now) : Result<std::int64_t>(0);
+    if (!changed)
+        logHostEvent({.kind = HostEventKind::providerFailure, .failure = errorCategory(changed.error()), .value = 50});
+    const bool isBusy = !changed || *changed >= pruningBatch;
+    pruning_.at(loop_->now() + (isBusy ? busyPruningInterval : pruningInterval));
 }
 
 Outcome Daemon::listen()
@@ -100,11 +119,22 @@ Outcome Daemon::beginDiagnostics()
     return {};
 }
 
+// A computer that can't tell of sleep is served just as well.
+void Daemon::guardSleep()
+{
+    auto power = Power::open(*loop_, {.sleeping = [this] { sleepGuard_->sleeping(); },
+                                      .woken = [this] { sleepGuard_->woken(); },
+                                      .refused = [this] { sleepGuard_->refused(); }});
+    if (!power)
+        return;
+    power_ = std::move(*power);
+    sleepGuard_.emplace(*loop_, SleepGuard::Controls{.hold = [this](bool on) { power_->hold(on); },
+                                                     .allowSleep = [this] { power_->allowSleep(); }});
+}
+
 Outcome Daemon::tellReady()
 {
     stop_ = TRY(StopWatch::begin(*loop_, stopGrace));
-    if (options_.exitWithParent)
-        TRY(korvo_host_exit_with_parent(*options_.exitWithParent));
     korvo_host_notify_ready();
     notices_.serving(store_->identity.identifier);
     return {};

@@ -1,10 +1,17 @@
 #pragma once
 
+#include "host/platform/Power.h"
+#include "host/request/CommandJournal.h"
+#include "host/request/OwnerConfirmations.h"
 #include "host/request/figures/RequestFigures.h"
 #include "host/serve/Clients.h"
 #include "host/serve/Dispatcher.h"
 #include "host/serve/Hello.h"
 #include "host/serve/Listening.h"
+#include "host/serve/LocalPeers.h"
+#include "host/serve/SleepGuard.h"
+#include "host/session/Access.h"
+#include "host/session/SessionProcesses.h"
 #include "host/state/DaemonOptions.h"
 #include "host/state/HostState.h"
 #include "host/state/RunDiagnostics.h"
@@ -42,9 +49,12 @@ private:
     Outcome addServices();
     Outcome listen();
     Outcome beginDiagnostics();
+    void guardSleep();
     Outcome tellReady();
 
     void addRoutes(); // Routes.cpp
+    Outcome checkConflict(const Call& call) const;
+    void pruneCommands();
 
     HostState& state_;
     const DaemonOptions& options_;
@@ -54,12 +64,21 @@ private:
 
     std::unique_ptr<EventLoop> loop_;
     std::unique_ptr<StopWatch> stop_;
+    std::unique_ptr<Power> power_; // none without a system bus
+    std::optional<SleepGuard> sleepGuard_;
     std::optional<HostStore> store_;
     RequestFigures requestFigures_;
     ServiceFigures serviceFigures_;
     std::optional<StatsSources> stats_;
     std::optional<RunDiagnostics> diagnostics_;
     HostGreeting greeting_;
+    HostOrigin origin_;
+    SessionProcesses sessions_;
+    OwnerConfirmations confirmations_;
+    OwnerAppRule ownerApp_;
+    std::optional<CommandJournal> commands_;
+    std::optional<Access> access_;
+    EventLoop::Timer pruning_;
     std::optional<Dispatcher> dispatcher_;
     std::optional<ClientServices> services_;
     std::vector<ListeningSocket> listeners_;

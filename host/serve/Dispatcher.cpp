@@ -41,8 +41,9 @@ Result<Answer> Dispatcher::run(Call& call, bool& handled) const
 
 Result<Dispatched> Dispatcher::dispatch(Call& call) const
 {
-    for (const Observer& observer : observers_)
-        observer.begins(call);
+    if (!call.waitingSince) // else it has begun before
+        for (const Observer& observer : observers_)
+            observer.begins(call);
     ServedRequest served{.method = call.request.op, .correlation = call.correlation};
     served.start = clock_.monotonicNanoseconds();
     bool handled = false;
@@ -52,7 +53,8 @@ Result<Dispatched> Dispatcher::dispatch(Call& call) const
         served.error = answer.error();
     else if (answer->isLater())
         served.step = ServedRequest::Step::deferred;
-    tell(served);
+    if (!answer || !answer->waitsUntil())
+        tell(served);
     if (answer)
         return Dispatched{*answer, handled && !saysNothingOfStore(call.request.op)};
 

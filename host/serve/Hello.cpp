@@ -1,8 +1,11 @@
 #include "host/serve/Hello.h"
 
+#include "core/Envelope.h"
+#include "core/decisions/HelloRules.h"
 #include "host/platform/Release.h"
 #include "host/request/HostRequest.h"
 #include "host/request/Reply.h"
+#include "host/request/RequestReader.h"
 
 #include <algorithm>
 #include <array>
@@ -10,15 +13,17 @@
 namespace korvo::host {
 namespace {
 
-constexpr std::uint16_t protocolVersion = 1;
-constexpr std::uint16_t oldestTerminalFrames = 4;
-constexpr std::uint16_t newestTerminalFrames = 6;
+constexpr std::uint16_t protocolVersion = core::protocolVersion;
+constexpr std::uint16_t oldestTerminalFrames = core::oldestTerminalFrames;
+constexpr std::uint16_t newestTerminalFrames = core::newestTerminalFrames;
 constexpr std::size_t mostRequired = 32;
 constexpr std::size_t longestCapability = 64;
 
 // In the order of the protocol's whole list, of which a host offers what it can do from end to end.
 constexpr auto capabilities = std::to_array<std::string_view>({
+    "durable_receipts",
     "envelope_v1",
+    "receipt_wait",
     "compatibility_v1",
     "api_discovery_v1",
 });
@@ -32,8 +37,8 @@ struct Negotiation {
     std::uint8_t envelopeVersion = 1;
     std::uint16_t terminalFrameVersion;
     std::string_view encoding = "json_control_binary_terminal";
-    std::size_t largestRequest = 2'097'152;
-    std::size_t largestEnvelope = 2'101'248;
+    std::size_t largestRequest = host::largestRequest;
+    std::size_t largestEnvelope = core::maximumEnvelopePayload;
     std::uint16_t terminalColumns = 500;
     std::uint16_t terminalRows = 300;
 };

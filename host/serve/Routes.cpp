@@ -1,25 +1,37 @@
 #include "host/request/ApiDescription.h"
 #include "host/request/HostEvent.h"
 #include "host/request/HostRequest.h"
+#include "host/request/HostSettings.h"
 #include "host/serve/Daemon.h"
+#include "host/view/CommandReceipt.h"
+#include "host/view/HostStatus.h"
+#include "host/view/OwnerConfirmationRequests.h"
 #include "host/view/Stats.h"
 
 // Which code serves which method. A method that isn't named here is refused as unknown.
 namespace korvo::host {
 namespace {
 
-// Until an agent has shown its token, its socket serves for nothing else.
-Outcome checkAgentSocket(Call& call)
+// Sessions can't be started yet. What comes before a start holds already.
+Result<Answer> refuseStart(Call& call, CommandJournal& commands, Store& store)
 {
-    if (call.requester.road != Requester::Road::agent || call.requester.agent)
-        return {};
-    call.dispatched = false;
-    if (!call.request.agentToken)
-        return Error::AgentSocket;
-    return Error::AgentRefused;
+    if (const auto receipt = TRY(commands.begin(call)).receipt)
+        return *receipt;
+    if (TRY(isHostPaused(store)))
+        return Error::HostPaused;
+    call.detail.method = methodName(call.request.op);
+    return Error::UnknownOperation;
 }
 
 } // namespace
+
+// One command at a time under one id, whoever sends it.
+Outcome Daemon::checkConflict(const Call& call) const
+{
+    const auto id = call.request.commandId;
+    const bool isTaken = id && isCommand(call.request.op) && clients_->isInFlight(*id);
+    return isTaken ? Error::CommandConflict : Outcome();
+}
 
 void Daemon::addRoutes()
 {
@@ -29,11 +41,42 @@ void Daemon::addRoutes()
                     requestFigures_.add(request);
                     logRequest(request);
                 }});
-    on.guard(checkAgentSocket);
-    on.serve(Method::Hello, [this](Call& call) { return replyHello(call, greeting_); });
+    on.isInFlight = [this](std::string_view command) { return clients_->isInFlight(command); };
+    on.guard([this](Call& call) { return access_->check(call); });
+    on.guard([this](Call& call) { return checkConflict(call); });
+
+    Store& store = *store_->connection;
+    on.serve(Method::Hello, [this, &store](Call& call) -> Result<Answer> {
+        if (call.request.agentToken)
+            return Error::AgentRefused; // no agent was given one yet
+        greeting_.name = TRY(readComputerName(store));
+        return replyHello(call, greeting_);
+    });
     on.serve(Method::Stats, [this](Call& call) { return replyStats(call, *stats_); });
     on.serve(Method::ApiList, listApi);
     on.serve(Method::ApiDescribe, describeApi);
+    on.serve(Method::HostStatus, [this, &store](Call& call) {
+        return replyHostStatus(call, store,
+                               {.host = greeting_.host,
+                                .resetAt = greeting_.resetAt,
+                                .replaces = greeting_.replaces,
+                                .runningSessions = sessions_.countSessions(),
+                                .storeKey = store_->keyStatus,
+                                .stateDirectory = state_.folder().path()});
+    });
+    on.serve(Method::HostRename, [this](Call& call) { return renameHost(call, *commands_); });
+    on.serve(Method::HostPause, [this](Call& call) { return pauseHost(call, *commands_); });
+    for (const Method start : {Method::SessionStart, Method::SessionResume})
+        on.serve(start, [this, &store](Call& call) { return refuseStart(call, *commands_, store); });
+    on.serve(Method::CommandReceipt,
+             [this, &store](Call& call) { return replyCommandReceipt(call, store, *commands_, dispatcher_->isInFlight); });
+    on.serve(Method::OwnerConfirmationList,
+             [this](Call& call) { return listOwnerConfirmations(call, confirmations_, *access_); });
+    on.serve(Method::OwnerConfirmationWait, [this](Call& call) { return awaitOwnerConfirmation(call, confirmations_); });
+    on.serve(Method::OwnerConfirmationConfirm,
+             [this](Call& call) { return confirmForOwner(call, confirmations_, *access_); });
+    on.serve(Method::OwnerConfirmationDecline,
+             [this](Call& call) { return declineOwnerConfirmation(call, confirmations_, *access_); });
 }
 
 } // namespace korvo::host
