@@ -48,12 +48,11 @@ std::uint64_t failuresOf(const StoreStatistics& store)
         store.commit.failed.count + store.certify.failed.count;
 }
 
-std::uint64_t limitOf(int resource)
+std::uint64_t limitOf(decltype(RLIMIT_AS) resource)
 {
     rlimit limit{};
-    return ::getrlimit(static_cast<__rlimit_resource>(resource), &limit) == 0 && limit.rlim_cur != RLIM_INFINITY
-        ? limit.rlim_cur
-        : 0;
+    const bool isLimited = ::getrlimit(resource, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY;
+    return isLimited ? limit.rlim_cur : 0;
 }
 
 std::string_view nameOf(LogDetail detail)
