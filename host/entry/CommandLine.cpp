@@ -8,6 +8,7 @@
 #include "host/process/PracticeAgent.h"
 #include "host/process/StoreKeyRun.h"
 #include "host/process/guardian/Guardian.h"
+#include "host/process/guardian/Walls.h"
 #include "host/store/StoreKeyHelper.h"
 
 #include <csignal>
@@ -27,6 +28,16 @@ int print(std::string_view text)
 int guardian(Words words, const Texts&)
 {
     return runGuardian(words);
+}
+
+int confinedAgent(Words words, const Texts&)
+{
+    return runConfinedAgent(words);
+}
+
+int confinedProviderProbe(Words words, const Texts&)
+{
+    return runConfinedProbe(words);
 }
 
 int storeKeyHelper(Words words, const Texts&)
@@ -67,6 +78,8 @@ struct Subcommand {
 };
 constexpr Subcommand subcommands[] = {
     {"guardian", guardian},
+    {"confined-agent", confinedAgent},
+    {"confined-provider-probe", confinedProviderProbe, 2},
     {"offline-provider-probe", nullptr, 1},
     {"check-provider-schema", nullptr, 1, 1},
     {"account-credential-helper", nullptr},

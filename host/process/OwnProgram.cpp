@@ -58,16 +58,6 @@ private:
     posix_spawnattr_t attributes_;
 };
 
-bool stillNames(const char* path, int file)
-{
-    struct stat named;
-    struct stat open;
-    if (::stat(path, &named) != 0 || ::fstat(file, &open) != 0)
-        return false;
-    return named.st_dev == open.st_dev && named.st_ino == open.st_ino && named.st_mode == open.st_mode &&
-           named.st_nlink == open.st_nlink;
-}
-
 } // namespace
 
 std::vector<char*> pointersTo(const std::vector<std::string>& texts)
@@ -97,6 +87,16 @@ bool controlTerminal()
     const bool controls = ::tcsetpgrp(STDIN_FILENO, ::getpid()) == 0;
     ::signal(SIGTTOU, SIG_DFL);
     return controls;
+}
+
+bool stillNames(const char* path, int file)
+{
+    struct stat named;
+    struct stat open;
+    if (::stat(path, &named) != 0 || ::fstat(file, &open) != 0)
+        return false;
+    return named.st_dev == open.st_dev && named.st_ino == open.st_ino && named.st_mode == open.st_mode &&
+           named.st_nlink == open.st_nlink;
 }
 
 void execute(const char* program, int executable, char** arguments)

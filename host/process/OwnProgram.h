@@ -18,6 +18,7 @@ Result<pid_t> startOwnProgram(const std::vector<std::string>& arguments, const s
 // Becomes another program. With an open file (not -1) exactly that one is run, and only while `program` still names it:
 // else errno is ESTALE. Returns only on failure.
 void execute(const char* program, int executable, char** arguments);
+bool stillNames(const char* path, int file);
 
 // Makes this process the one that Ctrl-C means in the terminal on its standard input.
 bool controlTerminal();

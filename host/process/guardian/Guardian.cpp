@@ -7,6 +7,7 @@
 #include "host/process/guardian/GuardianFiles.h"
 #include "host/process/guardian/OwnScope.h"
 #include "host/process/guardian/Supervision.h"
+#include "host/process/guardian/Walls.h"
 
 #include <cerrno>
 #include <fcntl.h>
@@ -36,6 +37,7 @@ int reasonFor(Error error)
     case Error::AccessDenied: return EACCES;
     case Error::PathAlreadyExists: return EEXIST;
     case Error::StorageFull: return ENOSPC;
+    case Error::SessionConfinementUnavailable: return EPERM;
     default: return ESTALE;
     }
 }
@@ -60,11 +62,23 @@ FileDescriptor take(GuardianPlace place)
     return FileDescriptor(+place);
 }
 
+[[noreturn]] void fail(int status)
+{
+    report(errno ? errno : EIO);
+    ::_exit(status);
+}
+
+void closeWhenExecuting(std::initializer_list<GuardianPlace> places, bool close)
+{
+    for (const GuardianPlace place : places)
+        ::fcntl(+place, F_SETFD, close ? FD_CLOEXEC : 0);
+}
+
 // The agent's process, up to the moment when it may become the agent's program.
 class Agent {
 public:
-    Agent(const GuardianCommand& command, pid_t guardian, int checked)
-        : command_(command), guardian_(guardian), checked_(checked)
+    Agent(const GuardianCommand& command, std::vector<std::string> walls, pid_t guardian, int checked)
+        : command_(command), walls_(std::move(walls)), guardian_(guardian), checked_(checked)
     {
     }
 
@@ -72,27 +86,34 @@ public:
     {
         // Until the program runs it can't outlive the guardian. Afterwards a later daemon must find it as it was.
         ::prctl(PR_SET_PDEATHSIG, SIGKILL);
-        if (::getppid() != guardian_ || !connect() || ::chdir(command_.folder.c_str()) != 0)
+        if (::getppid() != guardian_ || !connect())
             fail(notStarted);
-        if (!awaitByte(checked_, GateByte::checked) || !awaitByte(+GuardianPlace::gate, GateByte::run)) {
-            errno = ECANCELED;
+        if (!walls_.empty())
+            enterWalls();
+        if (::chdir(command_.folder.c_str()) != 0)
             fail(notStarted);
-        }
+        awaitRelease(checked_);
         ::prctl(PR_SET_PDEATHSIG, 0);
         if (::getppid() != guardian_)
             ::_exit(notStarted);
-        execute(command_.program.c_str(), command_.opensProgram ? +GuardianPlace::executable : -1,
-                pointersTo(command_.arguments).data());
+        becomeProgram(command_, command_.opensProgram ? +GuardianPlace::executable : -1);
+    }
+
+    static void awaitRelease(int checked)
+    {
+        if (awaitByte(checked, GateByte::checked) && awaitByte(+GuardianPlace::gate, GateByte::run))
+            return;
+        errno = ECANCELED;
+        fail(notStarted);
+    }
+
+    [[noreturn]] static void becomeProgram(const GuardianCommand& command, int executable)
+    {
+        execute(command.program.c_str(), executable, pointersTo(command.arguments).data());
         fail(errno == ESTALE ? notStarted : notExecuted);
     }
 
 private:
-    [[noreturn]] static void fail(int status)
-    {
-        report(errno ? errno : EIO);
-        ::_exit(status);
-    }
-
     bool connect() const
     {
         sigset_t none;
@@ -106,7 +127,17 @@ private:
                (!command_.isTerminal || controlTerminal());
     }
 
+    // Goes on in `runConfinedAgent`. Nothing open may lead out of there, as a folder would.
+    [[noreturn]] void enterWalls() const
+    {
+        ::dup2(checked_, +GuardianPlace::project);
+        closeWhenExecuting({GuardianPlace::status, GuardianPlace::gate, GuardianPlace::executable}, false);
+        execute(walls_[0].c_str(), -1, pointersTo(walls_).data());
+        fail(notStarted);
+    }
+
     const GuardianCommand& command_;
+    const std::vector<std::string> walls_; // the command that builds them, if there are to be any
     const pid_t guardian_;
     const int checked_;
 };
@@ -155,6 +186,8 @@ public:
         GuardianKey key;
         if (TRY(readUpTo(+GuardianPlace::keys, key.mutableBytes())) != key.bytes().size())
             return Error::AccessDenied;
+        if (command_.confinement != 0 && !awaitByte(checked_.get(), GateByte::walled))
+            return Error::SessionConfinementUnavailable;
         const auto agent = korvo_host_process_snapshot(agent_);
         if (!agent)
             return Error::SessionFailed;
@@ -212,43 +245,80 @@ private:
     bool leased_ = false;
 };
 
-} // namespace
-
-int runGuardian(std::span<const std::string_view> words, const std::string& serviceBus)
+Result<GuardianCommand> readCommand(std::span<const std::string_view> words)
 {
     std::vector<std::string> line{"korvo-host"};
     for (const std::string_view word : words)
         line.emplace_back(word);
-    const auto command = readGuardianCommandLine(line);
+    return readGuardianCommandLine(line);
+}
+
+int refuse(int reason)
+{
+    report(reason);
+    return notStarted;
+}
+
+} // namespace
+
+int runGuardian(std::span<const std::string_view> words, const std::string& serviceBus)
+{
+    const auto command = readCommand(words);
     if (!command || !becomeLeader(*command))
         return notStarted;
+    std::vector<std::string> walls;
     if (command->confinement != 0) {
-        report(ENOTSUP);
-        return notStarted;
+        std::vector<std::string> inside{"confined-agent"};
+        inside.insert(inside.end(), words.begin(), words.end());
+        auto confined = confineGuardian(*command, +GuardianPlace::project, inside);
+        if (!confined)
+            return refuse(EPERM);
+        walls = std::move(*confined);
     }
     auto authority = HostAuthority::open(+GuardianPlace::stateDirectory);
     std::array<int, 2> checked{};
     if (!authority || authority->daemon() != ::getppid() || !authority->lockAsGuardian() ||
-        ::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, checked.data()) != 0) {
-        report(EACCES);
-        return notStarted;
-    }
+        ::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, checked.data()) != 0)
+        return refuse(EACCES);
+    // Each keeps only its own end, or nobody would notice that the other one is gone.
     FileDescriptor guardianEnd(checked[0]);
-    const FileDescriptor agentEnd(checked[1]);
+    FileDescriptor agentEnd(checked[1]);
     const pid_t self = ::getpid();
     const pid_t agent = ::fork();
-    if (agent < 0) {
-        report(errno);
-        return notStarted;
-    }
+    if (agent < 0)
+        return refuse(errno);
     if (agent == 0) {
-        guardianEnd.reset(); // or the guardian's end wouldn't show
-        Agent(*command, self, agentEnd.get()).run();
+        guardianEnd.reset();
+        Agent(*command, std::move(walls), self, agentEnd.get()).run();
     }
+    agentEnd.reset();
 
     Guardian guardian(*command, *authority, agent, std::move(guardianEnd));
     auto guarded = guardian.prepare(serviceBus);
     return guarded ? guardian.guard(std::move(*guarded)) : guardian.giveUp(guarded.error());
+}
+
+int runConfinedAgent(std::span<const std::string_view> words)
+{
+    const auto command = readCommand(words.subspan(1));
+    if (!command)
+        return notStarted;
+    const int guardian = +GuardianPlace::project;
+    closeWhenExecuting({GuardianPlace::status, GuardianPlace::gate, GuardianPlace::executable, GuardianPlace::project},
+                       true);
+    if (!sendByte(guardian, GateByte::walled))
+        fail(notStarted);
+    Agent::awaitRelease(guardian);
+    if (!command->opensProgram)
+        Agent::becomeProgram(*command, -1);
+    // The same file as this side sees it, so that the program can find itself.
+    const char* const program = command->program.c_str();
+    const FileDescriptor seen(::open(program, O_RDONLY | O_CLOEXEC));
+    if (!seen || !stillNames(program, +GuardianPlace::executable)) {
+        errno = ESTALE;
+        fail(notStarted);
+    }
+    Agent::becomeProgram(*command, seen.get());
 }
 
 } // namespace korvo::host

@@ -11,4 +11,7 @@ namespace korvo::host {
 // couldn't be started. `serviceBus` is named in tests only.
 int runGuardian(std::span<const std::string_view> words, const std::string& serviceBus = "");
 
+// "korvo-host confined-agent guardian …": the agent's process behind its walls, which becomes the agent's program.
+int runConfinedAgent(std::span<const std::string_view> words);
+
 } // namespace korvo::host

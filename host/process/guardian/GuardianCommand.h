@@ -51,7 +51,7 @@ enum class GuardianPlace : int {
     errorsReading,
     credentialLock,
     executable,
-    project,
+    project,        // behind the walls, where no folder may get, the socket to the guardian
     count,
 };
 constexpr int operator+(GuardianPlace place) { return static_cast<int>(place); }
@@ -61,6 +61,7 @@ enum class GateByte : char {
     start = 'S',   // daemon to guardian: what the agent is started for is stored
     ready = 'R',   // guardian to daemon: it can be found by later daemons
     checked = 'V', // guardian to agent
+    walled = 'W',  // agent to guardian, from behind its walls
     run = 'A',     // daemon to agent
 };
 

@@ -57,6 +57,7 @@ bool isValid(const GuardianMessage& message)
     case Operation::adopt: return message.daemon > 0;
     case Operation::adopted: return message.guardian > 0 && message.agent > 0;
     case Operation::exited: return message.status >= 0 && message.status <= 255;
+    case Operation::signal: return message.action != GuardianAction{};
     default: return true;
     }
 }

@@ -1,6 +1,8 @@
 #include "host/process/testing/GuardedHost.h"
 
 #include "host/platform/ProcessRegistry.h"
+#include "host/platform/Resources.h"
+#include "host/process/Confinement.h"
 #include "host/process/PracticeAgent.h"
 #include "host/process/guardian/Guardian.h"
 #include "host/process/testing/Agent.h"
@@ -82,10 +84,22 @@ Result<Spawned> GuardedHost::start(const core::IncarnationId& run, Connection co
 {
     const GuardianKey key = keyOf(run);
     const std::string incarnation = run.text();
-    return korvo_host_spawn_session({.program = {.program = command[0], .arguments = command, .folder = "/"},
-                                     .connection = connection,
-                                     .executable = executable,
-                                     .guardian = {.incarnation = incarnation, .epoch = 5, .key = key.bytes()}});
+    SessionStart session{.program = {.program = command[0], .arguments = command, .folder = "/"},
+                         .connection = connection,
+                         .executable = executable,
+                         .guardian = {.incarnation = incarnation, .epoch = 5, .key = key.bytes()}};
+    const char* const project = std::getenv(projectVariable);
+    if (!project)
+        return korvo_host_spawn_session(session);
+
+    const std::string state = korvo_host_processes_registry()->statePath;
+    korvo_host_session_confinement_level(state, 1).value();
+    const HomeScope scope{.variable = "HOME", .folder = state + "/session-home-" + incarnation};
+    const FileDescriptor folder(::open(project, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    session.program.scope = &scope;
+    session.program.agentVariables = {"KORVO_AGENT=host/" + incarnation + "/1", "KORVO=" + korvo_host_self_executable()};
+    session.guardian.project = folder.get();
+    return korvo_host_spawn_session(session);
 }
 
 GuardianKey keyOf(const core::IncarnationId& run)
@@ -122,6 +136,8 @@ void actAsToldBy(int count, char** values)
         return;
     if (words[0] == "guardian")
         ::_exit(runGuardian(words, serviceBusOf(words)));
+    if (words[0] == "confined-agent")
+        ::_exit(runConfinedAgent(words));
     if (words[0] == "test-host")
         ::_exit(runHost(words));
     if (words[0] == "practice-agent")
