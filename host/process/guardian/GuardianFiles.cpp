@@ -9,6 +9,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <memory>
+#include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -210,7 +211,10 @@ Result<FileDescriptor> createLease(int processes, const core::IncarnationId& inc
     FileDescriptor lease = openEntry(processes, nameOf(incarnation, GuardianFile::lease), O_RDWR | O_CREAT | O_EXCL);
     if (!lease)
         return errno == EEXIST ? Error::PathAlreadyExists : storageError(errno, Error::GuardianRegistryFailed);
-    TRY(lockFile(lease.get()));
+    // Whoever looks at it just now has it locked for a moment.
+    while (::flock(lease.get(), LOCK_EX) != 0)
+        if (errno != EINTR)
+            return Error::GuardianRegistryFailed;
     ByteVector record;
     append(record, asBytes(leaseMagic));
     record.push_back(version);

@@ -2,6 +2,7 @@
 
 #include "base/FileDescriptor.h"
 #include "host/platform/Resources.h"
+#include "host/process/Capture.h"
 #include "host/process/OwnProgram.h"
 
 #include <cerrno>
@@ -159,7 +160,7 @@ bool isSameFolder(const std::string& path, int folder)
 } // namespace
 
 std::vector<std::string> wallCommand(const std::vector<WallRule>& rules, Network network, const std::string& folder,
-                                     const std::vector<std::string>& inside)
+                                     const std::vector<std::string>& program)
 {
     // Without a session of its own, so that the agent stays in its terminal's.
     Arguments command{wallProgram, "--die-with-parent", "--unshare-pid", "--unshare-ipc", "--cap-drop", "ALL"};
@@ -168,9 +169,21 @@ std::vector<std::string> wallCommand(const std::vector<WallRule>& rules, Network
     showSystem(command);
     for (const WallRule& rule : rules)
         apply(rule, command);
-    add(command, {"--ro-bind", korvo_host_self_executable(), ownPlace, "--chdir", folder, "--", ownPlace});
-    command.insert(command.end(), inside.begin(), inside.end());
+    add(command, {"--ro-bind", korvo_host_self_executable(), ownPlace, "--chdir", folder, "--"});
+    command.insert(command.end(), program.begin(), program.end());
     return command;
+}
+
+Outcome tryWalls()
+{
+    const FileDescriptor folder(::open("/", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const Captured tried = korvo_host_capture({.program = wallProgram,
+                                               .arguments = wallCommand({}, Network::none, "/", {"/bin/true"}),
+                                               .folder = folder.get(),
+                                               .outputLimit = 1,
+                                               .timeout = std::chrono::seconds(5)},
+                                              [](Bytes) {});
+    return tried == Captured::done ? Outcome() : Error::SessionConfinementUnavailable;
 }
 
 std::vector<std::string> partsOfProgram(const std::string& program)
@@ -219,7 +232,9 @@ Result<std::vector<std::string>> confineGuardian(const GuardianCommand& command,
     // There before the daemon listens in it, or the agent would never find it.
     if (!rules || (::mkdir((*root + "/agent").c_str(), 0700) != 0 && errno != EEXIST))
         return Error::SessionConfinementUnavailable;
-    return wallCommand(*rules, Network::shared, *folder, inside);
+    std::vector<std::string> program{ownPlace};
+    program.insert(program.end(), inside.begin(), inside.end());
+    return wallCommand(*rules, Network::shared, *folder, program);
 }
 
 int runConfinedProbe(std::span<const std::string_view> words)
@@ -227,18 +242,14 @@ int runConfinedProbe(std::span<const std::string_view> words)
     const auto home = words.size() > 2 ? realPath(std::string(words[1]).c_str()) : std::nullopt;
     if (!home)
         return notStarted;
-    const std::string program(words[2]);
+    const std::vector<std::string> program(words.begin() + 2, words.end());
     const auto rules = buildConfinementProfile({.root = files::path(*home).parent_path(),
                                                 .project = {},
                                                 .home = *home,
-                                                .readable = partsOfProgram(program)});
+                                                .readable = partsOfProgram(program[0])});
     if (!rules)
         return notStarted;
-    Arguments command = wallCommand(*rules, Network::none, *home, {});
-    command.pop_back(); // the program itself in place of this one
-    for (const std::string_view word : words.subspan(2))
-        command.emplace_back(word);
-    execute(wallProgram, -1, pointersTo(command).data());
+    execute(wallProgram, -1, pointersTo(wallCommand(*rules, Network::none, *home, program)).data());
     return notStarted;
 }
 

@@ -7,13 +7,18 @@
 // The walls around an agent: a view of the computer that holds only what it may reach, made by bubblewrap.
 namespace korvo::host {
 
-// The command that builds the walls and then runs this very program behind them with `inside`. Where the rules let the
-// system's own files be seen, that is what programs, names, certificates and time zones need.
+// The command that builds the walls and then runs `program` in `folder` behind them. The system's own files can be seen
+// there, as far as programs, names, certificates and time zones need them.
 enum class Network : bool { none, shared };
 std::vector<std::string> wallCommand(const std::vector<WallRule>& rules, Network network, const std::string& folder,
-                                     const std::vector<std::string>& inside);
+                                     const std::vector<std::string>& program);
 
-// For the agent of a guardian, from its command line, its environment and its project's open folder.
+// Tries whether this computer lets walls be built, before sessions are promised any: bubblewrap must be there and user
+// namespaces allowed. `SessionConfinementUnavailable`.
+Outcome tryWalls();
+
+// For the agent of a guardian, from its command line, its environment and its project's open folder. It runs this very
+// program behind the walls, with the words `inside`.
 // `SessionConfinementUnavailable` when anything is missing or refused: then the agent doesn't run.
 Result<std::vector<std::string>> confineGuardian(const GuardianCommand& command, int project,
                                                  const std::vector<std::string>& inside);

@@ -98,6 +98,17 @@ TEST_F(WallsTest, KeepAnAgentFromStartingWithoutThem)
     EXPECT_FALSE(files::exists(project + "/ran"));
 }
 
+TEST_F(WallsTest, LetAProgramBeLookedAtWithoutNetwork)
+{
+    EXPECT_TRUE(tryWalls());
+    const std::string home = state + "/qualify-1";
+    files::create_directory(home);
+    Program probe({"/proc/self/exe", "confined-provider-probe", home, "/bin/sh", "-c",
+                   "pwd; ls $0; tail -n +3 /proc/net/dev | cut -d: -f1", state});
+    EXPECT_EQ(probe.readToEnd(), home + "\nqualify-1\n    lo\n");
+    EXPECT_EQ(probe.wait(), 0);
+}
+
 TEST_F(WallsTest, LetAProgramSeeWhatItConsistsOf)
 {
     const std::string modules = work / "lib/node_modules";

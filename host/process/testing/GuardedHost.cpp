@@ -5,6 +5,7 @@
 #include "host/process/Confinement.h"
 #include "host/process/PracticeAgent.h"
 #include "host/process/guardian/Guardian.h"
+#include "host/process/guardian/Walls.h"
 #include "host/process/testing/Agent.h"
 
 #include <fcntl.h>
@@ -138,6 +139,8 @@ void actAsToldBy(int count, char** values)
         ::_exit(runGuardian(words, serviceBusOf(words)));
     if (words[0] == "confined-agent")
         ::_exit(runConfinedAgent(words));
+    if (words[0] == "confined-provider-probe")
+        ::_exit(runConfinedProbe(words));
     if (words[0] == "test-host")
         ::_exit(runHost(words));
     if (words[0] == "practice-agent")
