@@ -271,7 +271,7 @@ void Client::addTo(ConnectionFigures& figures) const
     }
     ++figures.clients;
     figures.remoteChannels += requester_.road == Requester::Road::remote;
-    figures.agentClients += requester_.road == Requester::Road::agent;
+    figures.agentClients += requester_.limited;
     figures.pendingCommands += promised_.has_value();
     figures.queuedBytes += outgoing_ ? outgoing_->envelope.size() : 0;
 }

@@ -63,7 +63,10 @@ void Clients::admit(FileDescriptor socket, Requester requester)
     if (!client)
         return;
     beyondCapacity_ += isFull;
-    logHostEvent({.kind = HostEventKind::clientConnect});
+    if (isFull && requester.limited)
+        logHostEvent({.kind = HostEventKind::agentCapacityFull, .failure = FailureCategory::agentLimit});
+    else
+        logHostEvent({.kind = HostEventKind::clientConnect});
     clients_.emplace(connection, std::move(*client));
 }
 
@@ -97,8 +100,10 @@ void Clients::refuse(const ReplyAddress& address, Error error, bool notDispatche
 
 ConnectionFigures Clients::figures() const
 {
-    ConnectionFigures figures{
-        .mostClients = most, .mostRemoteChannels = mostRemote, .mostRefusals = mostBeyondCapacity};
+    ConnectionFigures figures{.mostClients = most,
+                              .mostRemoteChannels = mostRemote,
+                              .mostAgentClients = mostLimited,
+                              .mostRefusals = mostBeyondCapacity};
     for (const auto& [connection, client] : clients_)
         client->addTo(figures);
     return figures;

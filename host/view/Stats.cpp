@@ -20,7 +20,6 @@
 namespace korvo::host {
 namespace {
 
-constexpr std::uint64_t mostAgentClients = 120;
 constexpr std::uint64_t mostSessions = 256;
 constexpr std::uint64_t terminalChunks = 512; // kept of each session
 
@@ -84,7 +83,7 @@ void writeOwnership(json::Writer& writer, const ConnectionFigures& connections, 
     writer.beginObject().member("clock", "monotonic").member("observed_at_ns", now);
     writer.member("clients", connections.clients);
     writer.member("remote_channels", connections.remoteChannels).member("remote_limit", connections.mostRemoteChannels);
-    writer.member("agent_clients", connections.agentClients).member("agent_limit", mostAgentClients);
+    writer.member("agent_clients", connections.agentClients).member("agent_limit", connections.mostAgentClients);
     writer.member("agent_children", sessions.agentChildren);
     writer.member("agent_notes_pending", services.agentNotes.pending);
     writer.member("running_processes", sessions.runningProcesses);

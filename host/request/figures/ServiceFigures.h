@@ -22,6 +22,7 @@ struct ConnectionFigures {
 
     std::uint64_t mostClients = 0;
     std::uint64_t mostRemoteChannels = 0;
+    std::uint64_t mostAgentClients = 0;
     std::uint64_t mostRefusals = 0; // of each kind
 };
 
