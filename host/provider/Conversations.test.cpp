@@ -1,3 +1,5 @@
+#include "core/testing/RecordEvents.h"
+#include "core/testing/TestProjection.h"
 #include "host/provider/testing/TranslatedSession.h"
 
 #include <filesystem>
@@ -26,10 +28,12 @@ std::string expectedUnder(std::ifstream& conversation)
     return expected;
 }
 
+constexpr std::string_view folder = "host/provider/testing/conversations";
+
 TEST(Conversations, BecomeRecords)
 {
     std::size_t lines = 0;
-    for (const auto& entry : std::filesystem::directory_iterator("host/provider/testing/conversations")) {
+    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
         const std::string name = entry.path().stem();
         testing::TranslatedSession session = sessionNamed(name);
         std::ifstream conversation(entry.path());
@@ -41,6 +45,31 @@ TEST(Conversations, BecomeRecords)
         }
     }
     EXPECT_GT(lines, 100u);
+}
+
+// What is streamed and then comes whole is one thing to people, with one text.
+TEST(Conversations, ShowEachBlockAndToolOnce)
+{
+    testing::TranslatedSession session = sessionNamed("claude");
+    std::ifstream conversation(fmt::format("{}/claude-turn.txt", folder));
+    core::RecordEvents events;
+    for (std::string line; std::getline(conversation, line);) {
+        if (!line.starts_with("< "))
+            continue;
+        session(line.substr(2));
+        if (!session.written().empty())
+            events.bytes(session.written());
+    }
+    core::TestProjection projection;
+    ASSERT_EQ(projection.reset(), KORVO_SUCCESS);
+    ASSERT_EQ(projection.feedAll(events.all()), KORVO_SUCCESS);
+    std::vector<std::string> shown;
+    for (const core::SeenItem& item : projection.visit())
+        if (item.field("kind") != "status")
+            shown.push_back(fmt::format("{} {}", item.field("kind"), item.text));
+    const std::vector<std::string> expected{"session ", "reasoning Let me see.",  "message I look ",
+                                            "command {\"command\":", "approval ", "tool_result a.txt", "turn "};
+    EXPECT_EQ(shown, expected);
 }
 
 } // namespace

@@ -3,8 +3,8 @@
 #include "core/records/provider/ProviderRecord.h"
 #include "host/provider/LineHead.h"
 
-// Why the host had to stop an agent over its output: one value behind the log line for whoever looks into it, the record
-// that the person reads, and the end of the session. Nothing of a conversation is in it.
+// Why the host had to stop an agent over its output: one value behind the log line for whoever looks into it, the
+// record that the person reads, and the end of the session. Nothing of a conversation is in it.
 namespace korvo::host {
 
 enum class FailureStage : std::uint8_t { Decode, Handshake, Ownership, Closed, Transport };

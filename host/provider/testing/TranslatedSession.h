@@ -28,6 +28,7 @@ public:
             return std::string(errorName(translation.error()));
         }
         std::string told;
+        written_.clear();
         for (const ProviderRecord& record : translation->records)
             told += (told.empty() ? "" : "\n") + shortText(record);
         if (!translation->reply.empty())
@@ -36,12 +37,16 @@ public:
     }
 
     void screen() { context_.screening = true; }
+
+    // The records of the last line as they would be stored, one a line.
+    const std::string& written() const { return written_; }
     const TranslationState& state() const { return state_; }
 
 private:
     std::string shortText(const ProviderRecord& record)
     {
         std::string text = json::toText(record).value();
+        written_ += text + "\n";
         Arena arena;
         const auto read = core::readProviderRecord(text, arena);
         EXPECT_TRUE(read) << errorName(read.error()) << "\n" << text;
@@ -70,6 +75,7 @@ private:
     TranslationState state_;
     LineContext context_;
     std::vector<std::string> digests_;
+    std::string written_;
 };
 
 } // namespace korvo::host::testing
