@@ -91,8 +91,9 @@ void commitOnTheLoop(benchmark::State& state)
     stop = true;
     state.counters["p99_us"] = static_cast<double>(taken.quantile(990)) / 1000;
     state.counters["slowest_us"] = static_cast<double>(taken.maximumNanoseconds) / 1000;
-    state.counters["flush_us"] = static_cast<double>(host.database->durability().figures().flushNanoseconds) / 1000 /
-        static_cast<double>(host.database->durability().figures().flushes);
+    const LatencyHistogram flushes = host.database->durability().figures().flushes;
+    state.counters["flush_us"] = static_cast<double>(flushes.sumNanoseconds) / 1000 /
+        static_cast<double>(flushes.count);
 }
 BENCHMARK(commitOnTheLoop)->Arg(0)->Arg(8)->UseRealTime()->Unit(benchmark::kMicrosecond);
 

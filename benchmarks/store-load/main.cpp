@@ -2,8 +2,8 @@
 //
 //     korvo-store-load --state-dir DIR [--writers N] [--seconds S] [--store-key os|file]
 //
-// The store is opened as the daemon does it, and made if it is missing. Each line is the key of a row that will be there
-// whatever happens next; the last line tells in JSON how fast it went.
+// The store is opened as the daemon does it, and made if it is missing. Each line is the key of a row that will be
+// there whatever happens next; the last line tells in JSON how fast it went.
 
 #include "base/Clock.h"
 #include "base/JsonWriter.h"
@@ -95,7 +95,7 @@ std::int64_t microsecondsAt(const Times& sorted, double part)
     return sorted[static_cast<std::size_t>(part * static_cast<double>(sorted.size() - 1))] / 1000;
 }
 
-Result<std::string> report(Times times, const Settings& settings, const Durability::Figures& figures)
+Result<std::string> report(Times times, const Settings& settings, std::uint64_t flushes, std::uint64_t largestLog)
 {
     std::ranges::sort(times);
     const double commits = static_cast<double>(std::max<std::size_t>(times.size(), 1));
@@ -108,8 +108,8 @@ Result<std::string> report(Times times, const Settings& settings, const Durabili
         .member("median_us", microsecondsAt(times, 0.5))
         .member("p99_us", microsecondsAt(times, 0.99))
         .member("slowest_us", microsecondsAt(times, 1))
-        .member("flushes_per_commit", static_cast<double>(figures.flushes) / commits)
-        .member("largest_log_bytes", figures.largestLogBytes)
+        .member("flushes_per_commit", static_cast<double>(flushes) / commits)
+        .member("largest_log_bytes", largestLog)
         .endObject();
     TRY(writer.finish());
     return text;
@@ -122,13 +122,11 @@ Outcome load(const Settings& settings)
     if (!lock)
         return lock.error() == Error::Busy ? Error::HostAlreadyRunning : lock.error();
     TRY(sweepStaleTemporaryFiles(state.folder(), unfinishedRecordPrefix));
-    const HostStore host = TRY(openHostStore(state, {
-                                                        .storeKey = settings.storeKey,
-                                                        .runHelper = runStoreKeyProgram,
-                                                        .announce = [](std::string_view text) { fmt::print(stderr, "{}", text); },
-                                                    }));
+    const auto announce = [](std::string_view text) { fmt::print(stderr, "{}", text); };
+    const HostStore host = TRY(openHostStore(
+        state, {.storeKey = settings.storeKey, .runHelper = runStoreKeyProgram, .announce = announce}));
 
-    const Durability::Figures before = host.database->durability().figures();
+    const std::uint64_t flushesBefore = host.database->durability().figures().flushes.count;
     const std::string run = hexText(TRY(systemRandom().draw<8>()));
     const std::int64_t deadline = systemClock().monotonicNanoseconds() + settings.seconds * nanosecondsPerSecond;
     std::vector<Result<Times>> results(settings.writers);
@@ -143,9 +141,9 @@ Outcome load(const Settings& settings)
     Times all;
     for (auto& result : results)
         std::ranges::copy(TRY(std::move(result)), std::back_inserter(all));
-    Durability::Figures figures = host.database->durability().figures();
-    figures.flushes -= before.flushes;
-    return printLine(TRY(report(std::move(all), settings, figures)));
+    const Durability::Figures figures = host.database->durability().figures();
+    const std::uint64_t flushes = figures.flushes.count - flushesBefore;
+    return printLine(TRY(report(std::move(all), settings, flushes, figures.largestLogBytes)));
 }
 
 } // namespace
@@ -158,7 +156,8 @@ int main(int count, char** values)
 
     const auto settings = readSettings(arguments);
     if (!settings) {
-        fmt::print(stderr, "usage: korvo-store-load --state-dir DIR [--writers N] [--seconds S] [--store-key os|file]\n");
+        fmt::print(stderr,
+                   "usage: korvo-store-load --state-dir DIR [--writers N] [--seconds S] [--store-key os|file]\n");
         return 2;
     }
     if (const Outcome loaded = load(*settings); !loaded) {
