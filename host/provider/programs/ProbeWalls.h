@@ -8,7 +8,7 @@ namespace korvo::host {
 // nothing else of this computer: no network, no process, no socket or file of the host or of the person.
 class WalledProgram {
 public:
-    // `home` is an empty folder that it may fill.
+    // `home` is an empty folder of the state directory, named "qualify-…", that it may fill.
     WalledProgram(std::string program, std::string home);
 
     // To be run with these arguments, as long as this object lives.

@@ -120,6 +120,14 @@ TEST_F(ProviderCheckTest, EndsAProgramThatNeverAnswers)
               Error::ProviderProbeTimeout);
 }
 
+TEST_F(ProviderCheckTest, StopsListeningToAProgramThatSaysTooMuch)
+{
+    put("codex", "repeat forever\n> codex-cli 0.165.0\nend\n");
+    const auto found = check("codex");
+    ASSERT_FALSE(found);
+    EXPECT_EQ(found.error(), Error::ProviderProbeOutputLimit);
+}
+
 TEST_F(ProviderCheckTest, ReadsAllPagesOfCodexsModels)
 {
     put("codex",

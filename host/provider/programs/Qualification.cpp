@@ -7,15 +7,16 @@
 #include "host/provider/programs/Declarations.h"
 #include "host/provider/programs/ProbeWalls.h"
 #include "host/provider/programs/ProgramDeclaration.h"
-#include "host/state/EraseTree.h"
 #include "host/store/Store.h"
 
 #include <algorithm>
-#include <fcntl.h>
+#include <filesystem>
 #include <sys/stat.h>
 
 namespace korvo::host {
 namespace {
+
+namespace files = std::filesystem;
 
 constexpr std::size_t longestVersionText = 16'384;
 constexpr std::string_view refused = "refused";
@@ -28,36 +29,42 @@ constexpr Sql insertVerdict =
     "contract=excluded.contract,version=excluded.version,reviewed=excluded.reviewed,state=excluded.state,"
     "refusal=excluded.refusal,checked_at=excluded.checked_at";
 
+// A program can lock folders that it made, even against their owner.
+void unlockFolders(const files::path& folder)
+{
+    std::error_code failed;
+    files::permissions(folder, files::perms::owner_all, failed);
+    for (files::directory_iterator entry(folder, failed), end; !failed && entry != end; entry.increment(failed))
+        if (entry->symlink_status(failed).type() == files::file_type::directory)
+            unlockFolders(entry->path());
+}
+
 // All that the program may write to. Gone with the object.
 class PrivateHome {
 public:
     static Result<PrivateHome> make(const std::string& stateFolder, RandomSource& random)
     {
-        PrivateHome home;
-        home.parent_ = FileDescriptor(::open(stateFolder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        const std::string name = "qualify-" + hexText(TRY(random.draw<16>()));
-        if (!home.parent_ || ::mkdirat(home.parent_.get(), name.c_str(), 0700) != 0)
+        std::string path = fmt::format("{}/qualify-{}", stateFolder, hexText(TRY(random.draw<16>())));
+        if (::mkdir(path.c_str(), 0700) != 0)
             return storageError(errno, Error::ProviderProbeFailed);
-        home.name_ = name;
-        home.path_ = stateFolder + "/" + name;
-        return home;
+        return PrivateHome(std::move(path));
     }
-    PrivateHome(PrivateHome&&) = default;
+    PrivateHome(PrivateHome&& other) noexcept : path_(std::exchange(other.path_, {})) {}
     PrivateHome& operator=(PrivateHome&&) = delete;
     ~PrivateHome()
     {
-        // What is left after a failure holds nothing of the person's.
-        if (parent_)
-            (void)eraseTree(parent_.get(), name_).has_value();
+        std::error_code failed;
+        if (path_.empty() || (files::remove_all(path_, failed), !failed))
+            return;
+        unlockFolders(path_);
+        files::remove_all(path_, failed); // what is left even so holds nothing of the person's
     }
 
     const std::string& path() const { return path_; }
 
 private:
-    PrivateHome() = default;
+    explicit PrivateHome(std::string path) : path_(std::move(path)) {}
 
-    FileDescriptor parent_;
-    std::string name_;
     std::string path_;
 };
 
@@ -82,6 +89,9 @@ Outcome judge(ProviderKind kind, const WalledProgram& program, ExecutableVerdict
 {
     const ProgramOutput output =
         TRY(runProviderCommand(program.run({"--version"}), after(commandTime), longestVersionText));
+    // Where walls can't be made, nothing ran that could be judged.
+    if (!output.succeeded)
+        return Error::ProviderProbeFailed;
     const auto version = reportedVersion(kind, output.text);
     if (!version) {
         verdict.refusal = VersionRefusal::Unrecognized;

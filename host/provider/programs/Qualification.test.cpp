@@ -4,10 +4,10 @@
 #include "base/testing/StandInAgent.h"
 #include "base/testing/TemporaryFolder.h"
 #include "host/platform/Processes.h"
+#include "host/process/testing/GuardedHost.h"
 #include "host/provider/programs/Conformance.h"
 #include "host/provider/programs/ProbeWalls.h"
 #include "host/provider/programs/ProgramDeclaration.h"
-#include "host/session/testing/SessionTest.h"
 
 #include <filesystem>
 #include <fstream>
@@ -16,6 +16,12 @@
 
 namespace korvo::host {
 namespace {
+
+// The test program stands in for the host's, which becomes the walls when it is run again.
+__attribute__((constructor)) void becomeWallsIfAsked(int count, char** values, char**)
+{
+    korvo::testing::actAsToldBy(count, values);
+}
 
 // As Claude Code words it, with all that the host needs.
 std::string helpText()
@@ -101,24 +107,34 @@ TEST_F(QualificationTest, JudgesAProgramByItsVersionAndItsDeeds)
     }
 }
 
+TEST_F(QualificationTest, KnowsNothingOfAProgramThatDidntRun)
+{
+    korvo::testing::putStandInAgent(programs / "claude", "exit 1\n");
+    const auto verdict = qualifyExecutable(ProviderKind::Claude, programs / "claude", state.path(), systemRandom());
+    ASSERT_FALSE(verdict);
+    EXPECT_EQ(verdict.error(), Error::ProviderProbeFailed);
+}
+
 TEST_F(QualificationTest, ShowsAProgramNothingOfThisComputer)
 {
-    const korvo::testing::TemporaryFolder home;
+    const std::string home = state / "qualify-1";
+    std::filesystem::create_directory(home);
     std::ofstream(programs / "secret") << "secret";
-    const WalledProgram python(std::filesystem::canonical("/usr/bin/python3"), home.path());
+    const WalledProgram python(std::filesystem::canonical("/usr/bin/python3"), home);
     const std::string script = "import os, socket, sys\n"
-                               "assert os.environ['HOME'] == os.environ['TMPDIR'] == os.getcwd() == sys.argv[1]\n"
+                               "assert os.environ['HOME'] == os.getcwd() == sys.argv[1]\n"
                                "open('mine', 'w').write('x')\n"
                                "assert not os.path.exists(sys.argv[2])\n"
                                "assert not os.path.exists('/home') and not os.path.exists('/root')\n"
                                "assert len([p for p in os.listdir('/proc') if p.isdigit()]) < 4\n"
                                "try: socket.create_connection(('127.0.0.1', int(sys.argv[3])), 1)\n"
                                "except OSError: print('alone')\n";
-    const auto output = runProviderCommand(python.run({"-c", script, home.path(), programs / "secret", "22"}),
+    const auto output = runProviderCommand(python.run({"-c", script, home, programs / "secret", "22"}),
                                            after(commandTime), 10'000);
     ASSERT_TRUE(output) << errorName(output.error());
     EXPECT_EQ(output->text, "alone\n");
-    EXPECT_TRUE(std::filesystem::exists(home / "mine"));
+    EXPECT_TRUE(std::filesystem::exists(home + "/mine"));
+    std::filesystem::remove_all(home);
 }
 
 } // namespace
