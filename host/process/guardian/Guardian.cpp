@@ -306,6 +306,7 @@ int runConfinedAgent(std::span<const std::string_view> words)
     const int guardian = +GuardianPlace::project;
     closeWhenExecuting({GuardianPlace::status, GuardianPlace::gate, GuardianPlace::executable, GuardianPlace::project},
                        true);
+    leaveNamedServices();
     if (!sendByte(guardian, GateByte::walled))
         fail(notStarted);
     Agent::awaitRelease(guardian);

@@ -4,6 +4,8 @@
 #include "base/testing/MessageBus.h"
 #include "base/testing/Program.h"
 #include "base/testing/TemporaryFolder.h"
+#include "host/platform/ErrorOutput.h"
+#include "host/process/SessionProcess.h"
 #include "host/process/testing/Agent.h"
 #include "host/process/testing/GuardedHost.h"
 
@@ -11,6 +13,7 @@
 #include <fcntl.h>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <systemd/sd-bus.h>
 #include <unistd.h>
 
@@ -194,6 +197,28 @@ TEST_F(GuardianTest, IsNoHostForTheAgentItself)
     EXPECT_EQ(agent.readToEnd(), "AccessDenied\n");
     host.emplace(state());
     EXPECT_EQ(agent.wait(), 0);
+}
+
+TEST_F(GuardianTest, HandsOverWhatAnAgentSaysOfItsTroubles)
+{
+    korvo_host_agent_stderr_collect(0);
+    GuardedHost host(state());
+    Agent agent(host.start(run, Connection::stream, {"/bin/sh", "-c", "echo trouble >&2; echo said; exit 4"}));
+    release(agent.process());
+    agent.readToEnd();
+    EXPECT_EQ(agent.wait(), 4);
+    EXPECT_EQ(korvo_host_agent_stderr_take(0), "trouble\n");
+}
+
+TEST(SessionProcess, TellsWhenDescriptorsRanOut)
+{
+    rlimit limit{};
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &limit), 0);
+    const rlimit few{.rlim_cur = 3, .rlim_max = limit.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &few), 0);
+    const auto spawned = spawnSessionProcess({.program = {.program = "/bin/true", .arguments = {"true"}}}, {});
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &limit), 0);
+    EXPECT_EQ(spawned.error(), Error::SystemFdQuotaExceeded);
 }
 
 TEST_F(GuardianTest, EndsAnAgentThatNobodyTakesOver)

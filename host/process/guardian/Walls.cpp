@@ -10,7 +10,9 @@
 #include <filesystem>
 #include <pwd.h>
 #include <sstream>
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 namespace korvo::host {
@@ -251,6 +253,19 @@ int runConfinedProbe(std::span<const std::string_view> words)
         return notStarted;
     execute(wallProgram, -1, pointersTo(wallCommand(*rules, Network::none, *home, program)).data());
     return notStarted;
+}
+
+void leaveNamedServices()
+{
+    // As Landlock's sixth version takes it; older headers don't know the last member.
+    struct {
+        std::uint64_t files = 0;
+        std::uint64_t network = 0;
+        std::uint64_t scoped = 1; // sockets with an abstract name
+    } const rules;
+    const FileDescriptor ruleset(static_cast<int>(::syscall(SYS_landlock_create_ruleset, &rules, sizeof rules, 0)));
+    if (ruleset && ::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0)
+        ::syscall(SYS_landlock_restrict_self, ruleset.get(), 0);
 }
 
 bool isWallProgram(const ProcessSnapshot& process)

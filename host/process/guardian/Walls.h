@@ -31,6 +31,10 @@ std::vector<std::string> partsOfProgram(const std::string& program);
 // inside the state directory, without network and project. Returns the exit status when it couldn't.
 int runConfinedProbe(std::span<const std::string_view> words);
 
+// Services of this computer can also listen under a name that is no file, like a person's display, and no view hides
+// those. From now on this process and what it starts reach none, where the kernel can do that (from Linux 6.12 on).
+void leaveNamedServices();
+
 // Whether a process is bubblewrap's own. Who stops or interrupts an agent must spare it, as it would take the agent with
 // it.
 bool isWallProgram(const ProcessSnapshot& process);

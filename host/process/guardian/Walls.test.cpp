@@ -9,7 +9,10 @@
 #include <csignal>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <poll.h>
+#include <sys/socket.h>
+#include <sys/syscall.h>
+#include <sys/un.h>
+#include <unistd.h>
 
 namespace korvo::host {
 namespace {
@@ -27,6 +30,8 @@ exists /run/user "the person's services"
 [ "$(ls -d /proc/[0-9]* | wc -l)" -gt 12 ] && echo "others' processes"
 touch "$HOME/own" work /tmp/mine && echo "its own places"
 touch /usr/here "$0/assets/here" 2>/dev/null && echo "the system's files"
+python3 -c 'import socket, sys; socket.socket(socket.AF_UNIX).connect("\0" + sys.argv[1])' "$1" 2>/dev/null &&
+    echo "the person's display"
 pwd
 echo "the end"
 read line
@@ -58,8 +63,24 @@ protected:
     const core::IncarnationId run = core::IncarnationId::fromHex(std::string(32, 'c')).value();
 };
 
+// A service without a file, where the kernel can keep an agent from it.
+FileDescriptor listenByName(const std::string& name)
+{
+    if (::syscall(SYS_landlock_create_ruleset, nullptr, 0, 1) < 6)
+        return {};
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    std::ranges::copy(name, address.sun_path + 1);
+    const auto size = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 + name.size());
+    FileDescriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    EXPECT_EQ(::bind(socket.get(), reinterpret_cast<const sockaddr*>(&address), size), 0);
+    EXPECT_EQ(::listen(socket.get(), 1), 0);
+    return socket;
+}
+
 TEST_F(WallsTest, ShowAnAgentItsOwnPlacesAndNothingElse)
 {
+    const FileDescriptor display = listenByName(other.path());
     Program first(hostCommand(state, run, "running", Connection::stream,
                               {"/bin/sh", "-c", lookAround, state, other.path()}),
                   {.environment = environment()});
