@@ -98,9 +98,7 @@ private:
 
     Outcome startMessage()
     {
-        // When the connection to the provider breaks, the message under way is given up between two blocks.
-        if (state_.phase == StreamPhase::Block)
-            return Error::InvalidProviderStreamOrder;
+        TRY(expect(StreamPhase::Idle));
         const json::Value message = TRY(requiredObject(event_, "message"));
         const json::Value content = TRY(requiredMember(message, "content"));
         if (TRY(requiredStringMember(message, "role")) != "assistant" || !content.isArray() ||
