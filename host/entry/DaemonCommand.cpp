@@ -5,11 +5,13 @@
 #include "host/entry/Usage.h"
 #include "host/platform/Log.h"
 #include "host/platform/Release.h"
+#include "host/platform/Resources.h"
 #include "host/platform/Signals.h"
 #include "host/process/StoreKeyRun.h"
 #include "host/serve/Daemon.h"
 #include "host/serve/IncompatibleState.h"
 
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -17,6 +19,10 @@ namespace korvo::host {
 namespace {
 
 constexpr int wrongUsage = 2;
+
+// Each client takes one, besides the host's own. With far fewer the start would end wherever it needs the next one, and
+// blame something else.
+constexpr rlim_t fewestFiles = 256;
 
 // Nobody may be listening any more, which is no reason to stop.
 void tell(std::string_view text)
@@ -69,8 +75,17 @@ Outcome watchParent(const DaemonOptions& options)
     return {};
 }
 
+Outcome settleLimits()
+{
+    rlimit files{};
+    if (!korvo_resource_policy() || ::getrlimit(RLIMIT_NOFILE, &files) != 0)
+        return Error::SystemResources;
+    return files.rlim_cur < fewestFiles ? Error::ProcessFdQuotaExceeded : Outcome();
+}
+
 Outcome serve(const DaemonOptions& options, const Texts& texts, StartupFailure& failure)
 {
+    TRY(settleLimits());
     TRY(watchParent(options));
     const LogThread log;
     const HostStateSettings settings{

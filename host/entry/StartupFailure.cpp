@@ -17,7 +17,9 @@ struct Explanation {
 constexpr Explanation explanations[] = {
     {Error::PermissionDenied, Message::accessDenied},
     {Error::AccessDenied, Message::accessDenied},
+    {Error::NoSpaceLeft, Message::diskFull},
     {Error::StorageFull, Message::diskFull},
+    {Error::ProcessFdQuotaExceeded, Message::tooManyDescriptors},
     {Error::SystemFdQuotaExceeded, Message::tooManyDescriptors},
     {Error::InvalidProviderExecutable, Message::invalidProviderExecutable},
     {Error::StateErasureBusy, Message::alreadyRunning},

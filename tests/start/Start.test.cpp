@@ -6,6 +6,7 @@
 #include <csignal>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 // The daemon as a person starts it: what it leaves, what it says, and what it refuses.
@@ -154,6 +155,26 @@ TEST_F(Start, SaysWhyItCant)
 
     hostIdentifier(); // It served on undisturbed.
     EXPECT_EQ(stop(*daemon), 0);
+}
+
+TEST_F(Start, TakesRoomForManyFiles)
+{
+    const auto runWithin = [&](const std::string& limit) {
+        return std::make_unique<Program>(Words{"/bin/sh", "-c", "ulimit " + limit + R"( && exec "$0" --state-dir "$1")",
+                                               testing::builtProgram("korvo-host"), state},
+                                         testing::ProgramSettings{.environment = {"LC_ALL=C"}});
+    };
+    auto daemon = runWithin("-S -n 256");
+    daemon->waitForLine("listening on " + state);
+    rlimit files{};
+    ASSERT_EQ(::prlimit(daemon->id(), RLIMIT_NOFILE, nullptr, &files), 0);
+    EXPECT_EQ(files.rlim_cur, std::min<rlim_t>(files.rlim_max, 10'240));
+    EXPECT_EQ(stop(*daemon), 0);
+
+    auto refused = runWithin("-n 255");
+    EXPECT_EQ(refused->wait(), 1);
+    EXPECT_EQ(refused->errors(), "korvo-host ran out of file descriptors; raise the limit (ulimit -n) and start again. "
+                                 "(ProcessFdQuotaExceeded)\n");
 }
 
 TEST_F(Start, ShowsTheUsageForWrongWords)
