@@ -114,7 +114,9 @@ Outcome Daemon::beginDiagnostics()
 {
     diagnostics_.emplace(TRY(RunDiagnostics::begin(state_.folder().folder(), clock_, random_)));
     stats_->lastCrash = diagnostics_->lastCrash();
-    if (diagnostics_->lastRunWasUnclean())
+    // A run that was killed before it listened left no diagnostics, only its mark on the directory.
+    const auto& lastRun = state_.lastRun();
+    if (diagnostics_->lastRunWasUnclean() || (lastRun && lastRun->phase == HostLifecyclePhase::dirty))
         notices_.lastRunUnclean();
     return {};
 }

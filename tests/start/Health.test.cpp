@@ -109,6 +109,10 @@ TEST_F(Health, TellsOfTheLastCrash)
     EXPECT_TRUE(crashed.ends_with(R"("fault":"fatal_signal","signal":11})")) << crashed;
 
     EXPECT_EQ(serveUntil(SIGTERM), std::pair(crashed, false)) << "it ended in order, and the crash is still known";
+
+    serveUntil(SIGKILL);
+    std::filesystem::remove(state + "/host.diagnostics"); // as if it was killed before it listened
+    EXPECT_TRUE(serveUntil(SIGTERM).second);
 }
 
 } // namespace
