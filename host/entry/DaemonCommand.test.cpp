@@ -2,6 +2,7 @@
 #include "base/testing/TemporaryFolder.h"
 #include "core/testing/LocalClient.h"
 #include "host/store/HostStore.h"
+#include "host/store/SchemaSteps.h"
 
 #include <csignal>
 #include <fstream>
@@ -60,8 +61,10 @@ TEST(DaemonCommand, TellsOfANewerStoreAndLeavesItAlone)
     daemon.waitForError("(IncompatibleHostState)\n");
     EXPECT_EQ(ready.wait(), "READY=1");
     const std::string reply = korvo::testing::LocalClient(state + "/host.sock").call(R"({"id":"1","op":"hello"})");
-    EXPECT_TRUE(reply.contains(R"("error":"IncompatibleHostState")")) << reply;
-    EXPECT_TRUE(reply.contains(R"("stored_format":99)")) << reply;
+    EXPECT_EQ(reply, fmt::format(R"({{"id":"1","ok":false,"error":"IncompatibleHostState","not_dispatched":true,)"
+                                 R"("state_dir":"{}","stored_format":99,"supported_format":{},"host_version":"0.1.5"}})",
+                                 state, currentSchemaVersion));
+    EXPECT_FALSE(std::filesystem::exists(state + "/agent.sock"));
     daemon.signal(SIGTERM);
     EXPECT_EQ(daemon.wait(), 0) << daemon.errors();
     EXPECT_EQ(contentOf(state + "/host.sqlite"), before);
