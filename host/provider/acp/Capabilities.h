@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/JsonValue.h"
+#include "base/Record.h"
 
 namespace korvo::host::acp {
 
@@ -14,6 +15,16 @@ struct Capabilities {
     bool audio = false;
     bool embeddedContext = false;
 };
+
+// As the host stores them and tells them to its clients.
+constexpr auto members(Record<Capabilities>)
+{
+    return record(required("load_session", &Capabilities::loadSession),
+                  required("system_prompt", &Capabilities::systemPrompt), required("image", &Capabilities::image),
+                  required("audio", &Capabilities::audio), required("embedded_context", &Capabilities::embeddedContext),
+                  optional("agent_name", &Capabilities::agentName),
+                  optional("agent_version", &Capabilities::agentVersion));
+}
 
 // From the result of `initialize`: `UnsupportedProviderVersion` unless it speaks version 1, `InvalidACPConfiguration`
 // for members that aren't what they should be.

@@ -1,4 +1,4 @@
-#include "host/provider/acp/Configuration.h"
+#include "host/provider/acp/AgentState.h"
 
 #include <gtest/gtest.h>
 
@@ -65,6 +65,19 @@ TEST(AcpConfiguration, HasAnotherRevisionAfterEveryChange)
     const auto read = readConfigurationData(data, arena).value();
     ASSERT_TRUE(read);
     EXPECT_EQ(makeConfiguration(read->options, arena)->revision, second.revision);
+}
+
+TEST(AcpAgentState, IsReadAsItWasStored)
+{
+    constexpr std::string_view stored =
+        R"({"capabilities":{"load_session":true,"system_prompt":false,"image":true,"audio":false,)"
+        R"("embedded_context":false,"agent_name":"a"},"snapshot":{"revision":"r","options":[]}})";
+    Arena arena;
+    const auto state = json::read<AgentState>(stored, arena);
+    ASSERT_TRUE(state) << errorName(state.error());
+    EXPECT_TRUE(state->capabilities->loadSession);
+    EXPECT_EQ(json::toText(*state).value(), stored);
+    EXPECT_EQ(agentStateKey("s", "i"), "acp-state/v1/s/i");
 }
 
 } // namespace

@@ -8,20 +8,6 @@
 #include <string>
 #include <vector>
 
-namespace korvo::host::acp {
-
-// As the host tells them to its clients.
-constexpr auto members(Record<Capabilities>)
-{
-    return record(required("load_session", &Capabilities::loadSession),
-                  required("system_prompt", &Capabilities::systemPrompt), required("image", &Capabilities::image),
-                  required("audio", &Capabilities::audio), required("embedded_context", &Capabilities::embeddedContext),
-                  optional("agent_name", &Capabilities::agentName),
-                  optional("agent_version", &Capabilities::agentVersion));
-}
-
-} // namespace korvo::host::acp
-
 namespace korvo::host {
 
 enum class InstallationState : std::uint8_t { Missing, Found, Incompatible, NeedsSignIn, Ready, SetupRequired };
