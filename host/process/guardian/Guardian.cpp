@@ -124,7 +124,7 @@ private:
         return ::sigprocmask(SIG_SETMASK, &none, nullptr) == 0 &&
                ::dup2(+GuardianPlace::agentEnd, STDIN_FILENO) >= 0 &&
                ::dup2(+GuardianPlace::agentEnd, STDOUT_FILENO) >= 0 && ::dup2(errors, STDERR_FILENO) >= 0 &&
-               (!command_.isTerminal || controlTerminal());
+               (!command_.isTerminal || !walls_.empty() || controlTerminal());
     }
 
     // Goes on in `runConfinedAgent`. Nothing open may lead out of there, as a folder would.
@@ -307,6 +307,9 @@ int runConfinedAgent(std::span<const std::string_view> words)
     closeWhenExecuting({GuardianPlace::status, GuardianPlace::gate, GuardianPlace::executable, GuardianPlace::project},
                        true);
     leaveNamedServices();
+    // Only here, so that Ctrl-C means the agent and not the program that makes its walls.
+    if (command->isTerminal && !controlTerminal())
+        fail(notStarted);
     if (!sendByte(guardian, GateByte::walled))
         fail(notStarted);
     Agent::awaitRelease(guardian);

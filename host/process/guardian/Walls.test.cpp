@@ -55,6 +55,14 @@ protected:
 
     std::vector<std::string> environment() const { return {fmt::format("{}={}", projectVariable, project)}; }
 
+    Result<Spawned> adopted() const
+    {
+        auto claim = TRY(korvo_host_guardian_request(run, 6));
+        TRY(korvo_host_guardian_prove(claim, keyOf(run)));
+        auto agent = TRY(korvo_host_guardian_adopt(std::move(claim)));
+        return Spawned{agent.guardian, std::move(agent.connection), {}};
+    }
+
     const TemporaryFolder parent;
     const TemporaryFolder other;
     const TemporaryFolder work;
@@ -89,10 +97,7 @@ TEST_F(WallsTest, ShowAnAgentItsOwnPlacesAndNothingElse)
     first.wait();
 
     GuardedHost host(state);
-    auto claim = korvo_host_guardian_request(run, 6).value();
-    korvo_host_guardian_prove(claim, keyOf(run)).value();
-    auto adopted = korvo_host_guardian_adopt(std::move(claim)).value();
-    Agent agent(Spawned{adopted.guardian, std::move(adopted.connection), {}});
+    Agent agent(adopted());
     EXPECT_EQ(agent.readUntil("the end\n"), "its own places\n" + project + "\nthe end\n");
     EXPECT_TRUE(files::exists(project + "/work"));
 
@@ -104,6 +109,22 @@ TEST_F(WallsTest, ShowAnAgentItsOwnPlacesAndNothingElse)
     agent.readUntil("waiting");
     ASSERT_TRUE(korvo_host_stop(agent.process()));
     EXPECT_EQ(agent.wait(), 9) << "the agent's own status, not that of its walls";
+}
+
+TEST_F(WallsTest, LeaveAnAgentItsTerminal)
+{
+    Program first(hostCommand(state, run, "running", Connection::terminal,
+                              {"/bin/sh", "-c", "trap 'echo interrupted; exit 5' INT; echo ready >/dev/tty; read line"}),
+                  {.environment = environment()});
+    first.waitForLine("guardian ");
+    first.signal(SIGKILL);
+    first.wait();
+    GuardedHost host(state);
+    Agent agent(adopted());
+    agent.readUntil("ready");
+    agent.write("\x03");
+    agent.readUntil("interrupted");
+    EXPECT_EQ(agent.wait(), 5);
 }
 
 TEST_F(WallsTest, KeepAnAgentFromStartingWithoutThem)
