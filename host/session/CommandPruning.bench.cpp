@@ -1,6 +1,7 @@
 #include "host/session/CommandPruning.h"
 
 #include "base/testing/TemporaryFolder.h"
+#include "host/store/Database.h"
 #include "host/store/Schema.h"
 #include "host/store/Store.h"
 
@@ -15,7 +16,7 @@ constexpr std::int64_t now = 1'800'000'000;
 void pruneLongJournal(benchmark::State& state)
 {
     const korvo::testing::TemporaryFolder folder;
-    Database database(folder / "host.sqlite", PageKey());
+    Database database(folder / "host.sqlite", PageKey(std::array<Byte, 32>{7}));
     const auto store = migrateSchema(database, SchemaCheck::full).value();
     store
         ->execute("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<100000) INSERT INTO "
