@@ -60,7 +60,9 @@ TEST(DaemonCommand, TellsOfANewerStoreAndLeavesItAlone)
     daemon.waitForError("(storage format 99), and this korvo-host 0.1.5 reads formats up to");
     daemon.waitForError("(IncompatibleHostState)\n");
     EXPECT_EQ(ready.wait(), "READY=1");
-    const std::string reply = korvo::testing::LocalClient(state + "/host.sock").call(R"({"id":"1","op":"hello"})");
+    // A newer app may say what this host can't read.
+    const std::string reply =
+        korvo::testing::LocalClient(state + "/host.sock").call(R"({"id":"1","op":"hello","new_member":true})");
     EXPECT_EQ(reply, fmt::format(R"({{"id":"1","ok":false,"error":"IncompatibleHostState","not_dispatched":true,)"
                                  R"("state_dir":"{}","stored_format":99,"supported_format":{},"host_version":"0.1.5"}})",
                                  state, currentSchemaVersion));

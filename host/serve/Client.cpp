@@ -90,6 +90,11 @@ void Client::serve()
     std::array<Byte, 16'384> scratch;
     Arena arena(scratch, std::pmr::new_delete_resource());
 
+    if (services_.refuseAll) {
+        const auto text = services_.refuseAll(payload, arena);
+        text ? reply(correlation, {}, *text, false) : end();
+        return;
+    }
     const auto request = parseHostRequest(payload, arena);
     if (!request) {
         const auto answer = answerUnreadable(payload, request.error(), arena);

@@ -23,6 +23,9 @@ struct ClientServices {
     Clock& clock;
     const Dispatcher& dispatcher;
     Durability& durability;
+
+    // For a host that can't serve: the one reply to every request, whatever it says.
+    std::function<Result<std::string_view>(std::string_view payload, Arena& arena)> refuseAll = {};
 };
 
 // One connection and the request that is under way on it. Requests are served one after the other, each whole.

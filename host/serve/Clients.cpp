@@ -6,6 +6,8 @@
 #include "host/request/RequestReader.h"
 #include "host/request/figures/ServiceFigures.h"
 
+#include <cerrno>
+
 namespace korvo::host {
 namespace {
 
@@ -16,6 +18,7 @@ constexpr std::size_t largestBeyondCapacity = 1'024;
 Clients::Clients(const ClientServices& services, Identify identify) : services_(services), identify_(std::move(identify))
 {
     bury_ = services_.loop.timer([this] { ended_.clear(); });
+    listenAgain_ = services_.loop.timer([this] { listen(Readiness::readable); });
 }
 
 Clients::~Clients() = default;
@@ -30,12 +33,24 @@ Outcome Clients::acceptFrom(int listener, Requester::Road road)
 void Clients::accept(int listener, Requester::Road road)
 {
     FileDescriptor socket = korvo_host_accept(listener);
-    if (!socket)
+    if (!socket) {
+        // The client stays in the listener's queue, which would wake the loop again and again.
+        if (errno == EMFILE || errno == ENFILE || errno == ENOBUFS || errno == ENOMEM) {
+            listen(Readiness::none);
+            listenAgain_.at(services_.loop.now() + seconds(1));
+        }
         return;
+    }
     Requester requester{.road = road, .connection = ++lastConnection_};
     if (identify_)
         identify_(socket.get(), requester);
     admit(std::move(socket), requester);
+}
+
+void Clients::listen(Readiness wanted)
+{
+    for (EventLoop::Watch& listener : listeners_)
+        listener.want(wanted);
 }
 
 bool Clients::hasRoomFor(const Requester& requester) const

@@ -44,11 +44,13 @@ private:
     void answer(const ReplyAddress& address, std::string_view reply, std::optional<Error> error);
     void admit(FileDescriptor socket, Requester requester);
     void forget(std::uint64_t connection);
+    void listen(Readiness wanted);
     bool hasRoomFor(const Requester& requester) const;
 
     const ClientServices& services_;
     Identify identify_;
     std::vector<EventLoop::Watch> listeners_;
+    EventLoop::Timer listenAgain_;
     std::unordered_map<std::uint64_t, std::unique_ptr<Client>> clients_;
     std::vector<std::unique_ptr<Client>> ended_; // until nothing of theirs is on the stack any more
     EventLoop::Timer bury_;

@@ -1,7 +1,6 @@
 #include "host/serve/IncompatibleState.h"
 
-#include "host/request/HostRequest.h"
-#include "host/request/Reply.h"
+#include "base/JsonRecord.h"
 #include "host/serve/Clients.h"
 #include "host/serve/Dispatcher.h"
 #include "host/serve/Listening.h"
@@ -10,14 +9,19 @@
 namespace korvo::host {
 namespace {
 
-// The formats stand beside the error, not in its detail: clients of any age read them there.
-Result<Answer> refuse(Call& call, const IncompatibleState& state)
+// A newer client may say what this host can't read, so no more than the id is looked at. The formats stand beside the
+// error, not in its detail: clients of any age read them there.
+Result<std::string_view> refuse(std::string_view payload, Arena& arena, const IncompatibleState& state)
 {
-    json::Writer writer(call.arena);
-    writer.beginObject().member("id", call.request.id).member("ok", false);
+    std::optional<std::string_view> id;
+    if (const auto request = readJsonObject(payload, arena))
+        if (const json::Value* member = request->find("id"))
+            id = member->string();
+    json::Writer writer(arena);
+    writer.beginObject().member("id", id).member("ok", false);
     writer.member("error", errorName(Error::IncompatibleHostState)).member("not_dispatched", true);
     json::writeMembers(writer, state);
-    return Answer(TRY(writer.endObject().finish()));
+    return writer.endObject().finish();
 }
 
 } // namespace
@@ -25,12 +29,11 @@ Result<Answer> refuse(Call& call, const IncompatibleState& state)
 Outcome answerIncompatibleState(const StateFolder& folder, const IncompatibleState& state, Clock& clock)
 {
     const auto loop = TRY(EventLoop::open(clock));
-    Dispatcher dispatcher(clock);
-    for (std::size_t method = 0; method < methodCount; ++method)
-        dispatcher.serve(static_cast<Method>(method), [&](Call& call) { return refuse(call, state); });
-
+    const Dispatcher nobody(clock);
     Durability nothingToSave(folder.path() + "/host.sqlite"); // never started: no reply waits
-    const ClientServices services{*loop, clock, dispatcher, nothingToSave};
+    const ClientServices services{
+        *loop, clock, nobody, nothingToSave,
+        [&](std::string_view payload, Arena& arena) { return refuse(payload, arena, state); }};
     Clients clients(services, nullptr);
     const auto socket = TRY(ListeningSocket::open(folder, "host.sock"));
     TRY(clients.acceptFrom(socket.descriptor(), Requester::Road::local));
