@@ -5,8 +5,8 @@
 #include <span>
 #include <string_view>
 
-// Files that are attached to a session. Client and host agree on what such a file may be, and on the digests that bind it
-// to the session and to the message that it goes with.
+// Files that are attached to a session. Client and host agree on what such a file may be, and on the digests that bind
+// it to the session and to the message that it goes with.
 namespace korvo::core {
 
 using AssetId = Identifier<struct AssetTag, 16>;

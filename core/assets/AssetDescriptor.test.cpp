@@ -53,8 +53,10 @@ TEST(AssetDescriptor, IsHeldToItsLimits)
 // The expected digests come from Python's hashlib over the fields written out by hand.
 TEST(AssetDescriptor, HasTheDigestsThatClientsCompute)
 {
-    EXPECT_EQ(hexText(assetDigest(asset()).value()), "c00a61efac2a5b552ac4be094ddee1b50e51267471217221396243683dab9dd3");
-    EXPECT_EQ(hexText(messageDigest(target(), "hi", std::array{asset()}).value()), "9354b36f823a57cbd35f8b68a8d898b954744ea69db56a9de645c2e10d22b176");
+    EXPECT_EQ(hexText(assetDigest(asset()).value()),
+              "c00a61efac2a5b552ac4be094ddee1b50e51267471217221396243683dab9dd3");
+    EXPECT_EQ(hexText(messageDigest(target(), "hi", std::array{asset()}).value()),
+              "9354b36f823a57cbd35f8b68a8d898b954744ea69db56a9de645c2e10d22b176");
     EXPECT_EQ(messageDigest(target(), "", {}).error(), Error::AssetLimit);
     EXPECT_EQ(messageDigest(target(), std::string(65'537, 'x'), {}).error(), Error::AssetLimit);
     EXPECT_EQ(messageDigest(target(), "\xff", {}).error(), Error::InvalidText);

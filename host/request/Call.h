@@ -56,7 +56,8 @@ struct Call {
     static constexpr std::uint32_t longestWait = 3'000; // milliseconds
 };
 
-// What a handler gives back: the reply's text in the call's arena, or word that it follows later on the same connection.
+// What a handler gives back: the reply's text in the call's arena, or word that it follows later on the same
+// connection.
 class Answer {
 public:
     Answer(std::string_view reply) : reply_(reply) {}

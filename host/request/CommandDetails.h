@@ -4,7 +4,8 @@
 
 #include <string>
 
-// What a command's receipt tells besides its state: small documents in `meta`, under keys that end with the command's id.
+// What a command's receipt tells besides its state: small documents in `meta`, under keys that end with the command's
+// id.
 namespace korvo::host {
 
 // Why an agent never got to work: launch-failure/v1/, JSON.
@@ -31,7 +32,8 @@ struct LoginFailure {
 
 constexpr auto members(Record<LoginFailure>)
 {
-    return record(required("reason", &LoginFailure::reason), required("provider_message", &LoginFailure::providerMessage));
+    return record(required("reason", &LoginFailure::reason),
+                  required("provider_message", &LoginFailure::providerMessage));
 }
 
 std::string launchFailureKey(std::string_view command);

@@ -24,8 +24,8 @@ struct StoredCommand {
 
 Result<std::optional<StoredCommand>> findCommand(Store& store, std::string_view id, Arena& arena);
 
-// How every command is served: sent again, by whomever and however often, it isn't run again but gets the receipt of the
-// first time. What it does and its receipt are stored together or not at all.
+// How every command is served: sent again, by whomever and however often, it isn't run again but gets the receipt of
+// the first time. What it does and its receipt are stored together or not at all.
 //
 //     Result<Answer> pauseHost(Call& call, CommandJournal& commands)
 //     {
@@ -40,8 +40,8 @@ public:
     using Effect = std::function<Outcome(Store& store)>;
     Result<Answer> run(Call& call, const Effect& effect);
 
-    // For commands whose effect follows later: either the receipt of an earlier try, or the row to insert, whose session
-    // is the caller's to fill in. From then on a refusal tells the client that nothing was done, until
+    // For commands whose effect follows later: either the receipt of an earlier try, or the row to insert, whose
+    // session is the caller's to fill in. From then on a refusal tells the client that nothing was done, until
     // `call.dispatched` is set again. `MissingCommandID`, `InvalidCommandID`, `CommandConflict` when the id belongs to
     // another command.
     struct Begun {

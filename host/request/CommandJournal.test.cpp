@@ -30,7 +30,8 @@ protected:
 
     std::string rename(std::string_view command, std::string_view name, std::string_view id = "a")
     {
-        TestCall call(fmt::format(R"({{"id":"{}","op":"host.rename","command_id":"{}","name":"{}"}})", id, command, name));
+        TestCall call(
+            fmt::format(R"({{"id":"{}","op":"host.rename","command_id":"{}","name":"{}"}})", id, command, name));
         const std::string text = textOf(journal.run(call, [&](Store& changed) {
             ++runs;
             return name == "bad" ? Outcome(Error::InvalidComputerName) : writeMetaText(changed, "computer_name", name);
@@ -50,8 +51,9 @@ protected:
 
     void add(std::string_view id, std::string_view op, std::string_view state, std::string_view asset = "")
     {
-        store->execute("INSERT INTO commands(id,digest,session,incarnation,op,state,asset) VALUES(?,x'00',?,?,?,?,?)", id,
-                       session, run, op, state, asset)
+        store
+            ->execute("INSERT INTO commands(id,digest,session,incarnation,op,state,asset) VALUES(?,x'00',?,?,?,?,?)",
+                      id, session, run, op, state, asset)
             .value();
     }
 
@@ -106,8 +108,9 @@ TEST_F(Journal, TellsWhatBecameOfEachKindOfCommand)
 
     const std::string target = fmt::format(R"("target":{{"host":"{}","session":"{}","incarnation":"{}"}})", host.text(),
                                            session, run);
-    EXPECT_THAT(receipt("start"), HasSubstr(target + R"(,"fleet":{"verb":"run"},"executable":"/usr/bin/agent",)"
-                                            R"("failure":{"error":"AgentExitedAtLaunch","exit_status":137,"stderr":""}})"));
+    EXPECT_THAT(receipt("start"),
+                HasSubstr(target + R"(,"fleet":{"verb":"run"},"executable":"/usr/bin/agent",)"
+                                   R"("failure":{"error":"AgentExitedAtLaunch","exit_status":137,"stderr":""}})"));
     EXPECT_THAT(receipt("resume"), HasSubstr(R"("account_failover":{"from":"a","source_run":"b","reason":"c"}})"));
     EXPECT_THAT(receipt("login"), HasSubstr(R"("account_failure":{"reason":"denied","provider_message":"no"}})"));
     EXPECT_THAT(receipt("ship"), HasSubstr(R"("ship":{"pushed":true}})"));
@@ -124,8 +127,10 @@ TEST_F(Journal, TellsOfAnAttachmentAsFarAsItIsThere)
     add("upload", "asset.begin", "dispatched", asset);
     EXPECT_THAT(receipt("upload"), Not(HasSubstr("asset"))) << "it is gone";
 
-    store->execute("INSERT INTO assets(id,session,incarnation,descriptor,size,state,offset) VALUES(?,?,?,?,9,'uploading',4)",
-                   asset, session, run, descriptor)
+    store
+        ->execute(
+            "INSERT INTO assets(id,session,incarnation,descriptor,size,state,offset) VALUES(?,?,?,?,9,'uploading',4)",
+            asset, session, run, descriptor)
         .value();
     EXPECT_THAT(receipt("upload"), HasSubstr(R"("asset":)" + descriptor + R"(,"asset_state":"uploading","offset":4})"));
     store->execute("UPDATE assets SET state='ready'").value();

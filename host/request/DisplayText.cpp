@@ -62,7 +62,8 @@ std::string shortenLabel(std::string_view text, std::size_t limit, std::string_v
 std::string cutLabel(std::string_view name, std::string_view fallback)
 {
     std::string label(utf8Prefix(name, longestName));
-    std::ranges::replace_if(label, [](char character) { return (character >= 0 && character < ' ') || character == 0x7f; }, ' ');
+    std::ranges::replace_if(
+        label, [](char character) { return (character >= 0 && character < ' ') || character == 0x7f; }, ' ');
     return showsAsItIs(label) && !withoutOuterSpaces(label).empty() ? label : std::string(fallback);
 }
 

@@ -3,8 +3,8 @@
 #include <string>
 #include <string_view>
 
-// Names and other texts from outside that a person is shown: nothing in them may break a line, hide, turn the text around
-// or push the rest out of sight.
+// Names and other texts from outside that a person is shown: nothing in them may break a line, hide, turn the text
+// around or push the rest out of sight.
 namespace korvo::host {
 
 // Can't be seen, or changes how its neighbours look: control characters, joiners, marks of direction and the like.

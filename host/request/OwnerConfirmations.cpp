@@ -45,7 +45,8 @@ bool isGone(const ProcessIdentity& process)
 std::string readableName(pid_t process)
 {
     std::string name = korvo_host_process_name(process);
-    std::ranges::replace_if(name, [](char character) { return (character >= 0 && character < ' ') || character == 0x7f; }, '?');
+    std::ranges::replace_if(
+        name, [](char character) { return (character >= 0 && character < ' ') || character == 0x7f; }, '?');
     return name;
 }
 
@@ -133,7 +134,8 @@ std::vector<const OwnerConfirmation*> OwnerConfirmations::inTheWayOf(const Confi
     }
     const bool hasAncestor = requester.topAncestor.id != 0;
     addIfTooMany(mostOfAProcess, [&](Other other) { return other.process == requester.process; });
-    addIfTooMany(mostOfALoginSession, [&](Other other) { return !other.isDevice() && other.session == requester.session; });
+    addIfTooMany(mostOfALoginSession,
+                 [&](Other other) { return !other.isDevice() && other.session == requester.session; });
     addIfTooMany(hasAncestor ? mostBelowAnAncestor : mostWithoutAncestor,
                  [&](Other other) { return !other.isDevice() && other.topAncestor == requester.topAncestor; });
     addIfTooMany(mostOfAllProcesses, [](Other other) { return !other.isDevice(); });
@@ -158,7 +160,8 @@ OwnerConfirmation* OwnerConfirmations::makeRoom(std::int64_t now)
 Outcome OwnerConfirmations::ask(OwnerConfirmation confirmation, std::int64_t now, ErrorDetail& detail)
 {
     std::int64_t retryAt = 0;
-    if (const Patience* patience = confirmation.requester.isDevice() ? nullptr : patienceWith(confirmation.requester, now))
+    if (const Patience* patience =
+            confirmation.requester.isDevice() ? nullptr : patienceWith(confirmation.requester, now))
         retryAt = patience->blockedUntil > now ? patience->blockedUntil : 0;
     if (retryAt == 0) {
         const auto inTheWay = inTheWayOf(confirmation.requester, now);

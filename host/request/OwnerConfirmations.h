@@ -7,8 +7,8 @@
 #include <functional>
 #include <vector>
 
-// Requests that only the owner can let through wait here for the owner's word. Whoever asked sends the same request again
-// under the same confirmation id; once it is confirmed, it passes once.
+// Requests that only the owner can let through wait here for the owner's word. Whoever asked sends the same request
+// again under the same confirmation id; once it is confirmed, it passes once.
 namespace korvo::host {
 
 struct ErrorDetail;
@@ -74,13 +74,13 @@ public:
     Result<Standing> check(std::string_view id, const CommandDigest& request, std::int64_t now) const;
     void use(std::string_view id);
 
-    // Asks the owner. `OwnerConfirmationBusy`, with the seconds to wait in `detail`, when the requester has too many open
-    // or was declined too often, or when there's no room.
+    // Asks the owner. `OwnerConfirmationBusy`, with the seconds to wait in `detail`, when the requester has too many
+    // open or was declined too often, or when there's no room.
     Outcome ask(OwnerConfirmation confirmation, std::int64_t now, ErrorDetail& detail);
 
-    // The owner's word. `OwnerConfirmationExpired` when there's none of this id, `OwnerConfirmationMismatch` for another
-    // phrase, `OwnerConfirmationDecided` when it was decided the other way. Declining one declines all that its requester
-    // has open, and the requester can't ask again for ten minutes.
+    // The owner's word. `OwnerConfirmationExpired` when there's none of this id, `OwnerConfirmationMismatch` for
+    // another phrase, `OwnerConfirmationDecided` when it was decided the other way. Declining one declines all that its
+    // requester has open, and the requester can't ask again for ten minutes.
     Outcome confirm(std::string_view id, std::string_view phrase, std::int64_t now);
     Outcome decline(std::string_view id, std::int64_t now);
 

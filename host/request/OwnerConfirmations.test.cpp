@@ -98,8 +98,10 @@ TEST_F(Confirmations, AreGoneWithTheirProcessAndAtTheirTime)
 
     ASSERT_EQ(ask({.device = "phone"}), "ok");
     EXPECT_EQ(confirmations.check(last, {1}, now).error(), Error::OwnerConfirmationMismatch);
-    EXPECT_EQ(confirmations.check(last, {}, now + OwnerConfirmations::lifetime - 1).error(), Error::OwnerConfirmationRequired);
-    EXPECT_EQ(confirmations.check(last, {}, now + OwnerConfirmations::lifetime).error(), Error::OwnerConfirmationExpired);
+    EXPECT_EQ(confirmations.check(last, {}, now + OwnerConfirmations::lifetime - 1).error(),
+              Error::OwnerConfirmationRequired);
+    EXPECT_EQ(confirmations.check(last, {}, now + OwnerConfirmations::lifetime).error(),
+              Error::OwnerConfirmationExpired);
 }
 
 } // namespace

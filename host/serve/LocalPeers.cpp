@@ -30,8 +30,8 @@ Origin ofAgent(const AgentIdentity& agent)
     return {Origin::Kind::agent, agent};
 }
 
-// For a process whose ancestors don't settle it: the host started it at some time, or never. Leaving a login session and
-// a parent is easy, leaving a control group isn't.
+// For a process whose ancestors don't settle it: the host started it at some time, or never. Leaving a login session
+// and a parent is easy, leaving a control group isn't.
 Origin originByGroup(const ProcessSnapshot& peer, const HostOrigin& host, const SessionProcesses& sessions,
                      bool isBelowOwner)
 {

@@ -65,7 +65,8 @@ Outcome checkOwnHome(const SessionId& agent, const HostRequest& request)
     if (request.op == Method::HomeShow)
         return {};
     const bool role = request.roleName || request.description;
-    const int parts = role + request.instructions.has_value() + request.memory.has_value() + request.appendMemory.has_value();
+    const int parts =
+        role + request.instructions.has_value() + request.memory.has_value() + request.appendMemory.has_value();
     if (parts != 1 || !request.commandId)
         return Error::InvalidRequest;
     // Who it is and what it is told is the person's to say.
@@ -152,7 +153,8 @@ Outcome Access::judgeOwnerApp(const Requester& requester) const
 bool Access::isOwner(const Requester& requester) const
 {
     if (requester.device) {
-        const auto device = readTrustedDevice(services_.store, requester.device->generation, hexText(requester.device->key));
+        const auto device =
+            readTrustedDevice(services_.store, requester.device->generation, hexText(requester.device->key));
         return requester.device->isAuthenticated && requester.device->credential == RemoteDevice::Credential::device &&
                device && device->state == DeviceState::Approved && device->permission == SessionPermission::Control;
     }
@@ -285,7 +287,8 @@ Outcome Access::askOwnerToRemoveDevice(Call& call)
         return Error::InvalidRequest;
     if (removed.name.empty())
         return Error::CorruptStorage;
-    return passOnce(call, removalDigest(by, removed.name, TRY(digestOf(call.request, services_.store, services_.host))));
+    return passOnce(call,
+                    removalDigest(by, removed.name, TRY(digestOf(call.request, services_.store, services_.host))));
 }
 
 Outcome Access::passOnce(Call& call, const CommandDigest& digest)

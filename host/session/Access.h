@@ -5,9 +5,9 @@
 
 #include <functional>
 
-// Who may ask the host for what. The owner's own programs may do all that their connection is good for; agents what concerns
-// themselves and those that they started; other computers' devices what the owner allowed them. Whoever may come from an
-// agent in disguise only watches, and asks the owner for everything else.
+// Who may ask the host for what. The owner's own programs may do all that their connection is good for; agents what
+// concerns themselves and those that they started; other computers' devices what the owner allowed them. Whoever may
+// come from an agent in disguise only watches, and asks the owner for everything else.
 namespace korvo::host {
 
 class OwnerConfirmations;

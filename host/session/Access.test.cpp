@@ -16,7 +16,8 @@ namespace {
 using ::testing::HasSubstr;
 using testing::TestCall;
 
-// What each kind of requester gets, for all methods that are alike. One letter a requester, in the order of `requesters`.
+// What each kind of requester gets, for all methods that are alike. One letter a requester, in the order of
+// `requesters`.
 constexpr struct {
     std::string_view verdicts;
     std::string_view methods;
@@ -94,8 +95,9 @@ protected:
         RemoteDevice device{.credential = credential, .isAuthenticated = true};
         device.key.fill(++devices);
         if (!state.empty())
-            store->execute("INSERT INTO remote_devices VALUES(?1,'Phone',?2,?3,'control',?1,1)", hexText(device.key), state,
-                           permission)
+            store
+                ->execute("INSERT INTO remote_devices VALUES(?1,'Phone',?2,?3,'control',?1,1)", hexText(device.key),
+                          state, permission)
                 .value();
         return device;
     }
@@ -168,7 +170,8 @@ TEST_F(AccessRules, GiveEachRequesterItsMethodsAndNoOthers)
                 Arena arena;
                 Call call{.request = request, .requester = requester, .correlation = {}, .now = {}, .arena = arena};
                 const Outcome verdict = access.check(call);
-                const auto refusal = std::ranges::find(refusals, verdicts[index], [](const auto& each) { return each.first; });
+                const auto refusal =
+                    std::ranges::find(refusals, verdicts[index], [](const auto& each) { return each.first; });
                 EXPECT_EQ(verdict ? "ok" : errorName(verdict.error()),
                           refusal == std::end(refusals) ? "ok" : errorName(refusal->second))
                     << name << ", " << who;
@@ -185,10 +188,11 @@ TEST_F(AccessRules, KeepAgentsToTheirOwnTree)
     const core::SessionTarget stranger = addSession(4);
     const Requester by{.agent = agent, .limited = true};
     const auto stop = [&](const core::SessionTarget& target) {
-        return check(fmt::format(R"({{"id":"a","op":"session.stop","command_id":"c","target":{{"host":"{}","session":"{}",)"
-                                 R"("incarnation":"{}"}}}})",
-                                 target.host.text(), target.session.text(), target.incarnation.text()),
-                     by);
+        return check(
+            fmt::format(R"({{"id":"a","op":"session.stop","command_id":"c","target":{{"host":"{}","session":"{}",)"
+                        R"("incarnation":"{}"}}}})",
+                        target.host.text(), target.session.text(), target.incarnation.text()),
+            by);
     };
     EXPECT_EQ(stop(grandchild), "ok");
     EXPECT_EQ(stop(stranger), "AgentOutOfTree");
@@ -196,8 +200,8 @@ TEST_F(AccessRules, KeepAgentsToTheirOwnTree)
     EXPECT_EQ(check(R"({"id":"a","op":"session.list","agent_token":"t"})", by), "AgentRefused");
 
     const auto home = [&](const core::SessionTarget& target, std::string_view change) {
-        return check(fmt::format(R"({{"id":"a","op":"home.set","command_id":"c","session":"{}",{}}})", target.session.text(),
-                                 change),
+        return check(fmt::format(R"({{"id":"a","op":"home.set","command_id":"c","session":"{}",{}}})",
+                                 target.session.text(), change),
                      by);
     };
     EXPECT_EQ(home(own, R"("append_memory":"x")"), "ok");
@@ -215,7 +219,8 @@ TEST_F(AccessRules, AskTheOwnerForWhatTheyAloneDecide)
     const Requester by{.process = self.id, .processStart = self.started, .limited = true};
     const std::string id(32, 'a');
     const auto request = [&](std::string_view more) {
-        return fmt::format(R"({{"id":"a","op":"contact.revoke","command_id":"c","owner_confirmation":"{}"{}}})", id, more);
+        return fmt::format(R"({{"id":"a","op":"contact.revoke","command_id":"c","owner_confirmation":"{}"{}}})", id,
+                           more);
     };
     EXPECT_EQ(check(request(""), by), "InvalidContact") << "and nothing is opened";
     EXPECT_EQ(confirmations.find(id), nullptr);
@@ -254,7 +259,9 @@ TEST_F(AccessRules, LetADeviceRemoveAnotherOnlyWithTheOwnersWord)
 
 TEST_F(AccessRules, TellWhetherARefusedCommandHadRunBefore)
 {
-    store->execute("INSERT INTO commands(id,digest,session,incarnation,op,state) VALUES('old',x'','','','host.rename','failed')")
+    store
+        ->execute("INSERT INTO commands(id,digest,session,incarnation,op,state) "
+                  "VALUES('old',x'','','','host.rename','failed')")
         .value();
     TestCall old(R"({"id":"a","op":"host.rename","command_id":"old"})", {.limited = true});
     TestCall fresh(R"({"id":"a","op":"host.rename","command_id":"new"})", {.limited = true});

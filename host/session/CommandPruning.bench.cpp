@@ -19,9 +19,10 @@ void pruneLongJournal(benchmark::State& state)
     Database database(folder / "host.sqlite", PageKey(std::array<Byte, 32>{7}));
     const auto store = migrateSchema(database, SchemaCheck::full).value();
     store
-        ->execute("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<100000) INSERT INTO "
-                  "commands(id,digest,session,incarnation,op,state) SELECT 'command-'||i,randomblob(32),'','','host.rename',"
-                  "'dispatched' FROM n")
+        ->execute(
+            "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<100000) INSERT INTO "
+            "commands(id,digest,session,incarnation,op,state) SELECT 'command-'||i,randomblob(32),'','','host.rename',"
+            "'dispatched' FROM n")
         .value();
     store
         ->execute("INSERT INTO provider_requests(session,incarnation,id,kind,input,state,command_id) SELECT 's','i',id,"

@@ -8,19 +8,19 @@ namespace {
 constexpr std::int64_t longestWait = 604'800; // a week
 constexpr std::int64_t keptCommands = 4'096;
 
-// A task can't be sent when its session is gone or has started anew, or has ended: terminals for good, agents after a week.
-// Only what other agents have sent waits on while the conversation can be taken up again.
+// A task can't be sent when its session is gone or has started anew, or has ended: terminals for good, agents after a
+// week. Only what other agents have sent waits on while the conversation can be taken up again.
 constexpr Sql failStrandedTasks =
-    "UPDATE commands SET state='failed' WHERE state='pending' AND id IN (SELECT q.command FROM queued_tasks q LEFT JOIN "
-    "sessions s ON s.id=q.session WHERE q.state IN ('queued','held') AND (s.id IS NULL OR s.incarnation<>q.incarnation OR "
-    "(s.state='ended' AND (s.provider='terminal' OR ((?1-q.created_at)>=?2 AND NOT (request GLOB 'a2a-in-*' AND request "
-    "NOT GLOB 'a2a-in-c-*' AND EXISTS(SELECT 1 FROM provider_sessions p WHERE p.session=s.id AND length(p.provider_id)>0) "
-    "AND NOT EXISTS(SELECT 1 FROM meta WHERE key='agent-workspace/v1/session/'||s.id AND "
-    "json_extract(value,'$.state')='discarded')))))))";
+    "UPDATE commands SET state='failed' WHERE state='pending' AND id IN (SELECT q.command FROM queued_tasks q LEFT "
+    "JOIN sessions s ON s.id=q.session WHERE q.state IN ('queued','held') AND (s.id IS NULL OR "
+    "s.incarnation<>q.incarnation OR (s.state='ended' AND (s.provider='terminal' OR ((?1-q.created_at)>=?2 AND NOT "
+    "(request GLOB 'a2a-in-*' AND request NOT GLOB 'a2a-in-c-*' AND EXISTS(SELECT 1 FROM provider_sessions p WHERE "
+    "p.session=s.id AND length(p.provider_id)>0) AND NOT EXISTS(SELECT 1 FROM meta WHERE "
+    "key='agent-workspace/v1/session/'||s.id AND json_extract(value,'$.state')='discarded')))))))";
 
 constexpr Sql deleteSettledTasks =
-    "DELETE FROM queued_tasks WHERE state='cancelled' OR EXISTS(SELECT 1 FROM commands c WHERE c.id=queued_tasks.command "
-    "AND c.state<>'pending')";
+    "DELETE FROM queued_tasks WHERE state='cancelled' OR EXISTS(SELECT 1 FROM commands c WHERE "
+    "c.id=queued_tasks.command AND c.state<>'pending')";
 
 // The commands that approvals refer to have no index: they are read once, not for each old command.
 constexpr Sql deleteOldCommands =

@@ -9,10 +9,12 @@ class Pruning : public testing::SessionTest {
 protected:
     void addFinished(std::int64_t count)
     {
-        store->execute("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<?) INSERT INTO "
-                       "commands(id,digest,session,incarnation,op,state) SELECT 'c'||i,x'','','','host.rename','dispatched' "
-                       "FROM n",
-                       count)
+        store
+            ->execute(
+                "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<?) INSERT INTO "
+                "commands(id,digest,session,incarnation,op,state) SELECT 'c'||i,x'','','','host.rename','dispatched' "
+                "FROM n",
+                count)
             .value();
     }
 
@@ -42,12 +44,16 @@ TEST_F(Pruning, FailsTasksThatCantBeSentAnyMore)
     const core::SessionTarget terminal = addSession(1, "terminal");
     const core::SessionTarget agent = addSession(2);
     store->execute("UPDATE sessions SET state='ended'").value();
-    store->execute("INSERT INTO provider_sessions(session,provider_id) VALUES(?,'resumable')", agent.session.text()).value();
-    const auto add = [&](std::string_view id, std::string_view request, const core::SessionTarget& session, std::int64_t at) {
+    store->execute("INSERT INTO provider_sessions(session,provider_id) VALUES(?,'resumable')", agent.session.text())
+        .value();
+    const auto add = [&](std::string_view id, std::string_view request, const core::SessionTarget& session,
+                         std::int64_t at) {
         for (const std::string_view command : {id, request})
-            store->execute("INSERT INTO commands(id,digest,session,incarnation,op,state) VALUES(?,x'','','','session.message',"
-                           "'pending')",
-                           command)
+            store
+                ->execute(
+                    "INSERT INTO commands(id,digest,session,incarnation,op,state) VALUES(?,x'','','','session.message',"
+                    "'pending')",
+                    command)
                 .value();
         store->execute("INSERT INTO queued_tasks VALUES(?,?,?,?,'text','held',?)", id, request, session.session.text(),
                        session.incarnation.text(), at)

@@ -310,8 +310,9 @@ Phrase approve(Asked asked)
         return Error::StructuredProviderRequired;
     const Approval approval = TRY(readApproval(asked, target));
     if (asked.request.forSession.value_or(false))
-        return fmt::format("Approve {} {} for this session on {} {}", provider, shortenLabel(approval.tool, 64, "a tool"),
-                           TRY(targetText(asked)), TRY(reviewedInput(approval.input)));
+        return fmt::format("Approve {} {} for this session on {} {}", provider,
+                           shortenLabel(approval.tool, 64, "a tool"), TRY(targetText(asked)),
+                           TRY(reviewedInput(approval.input)));
     const std::string action = fmt::format("{} {}", TRY(quotedJson(approval.action)),
                                            TRY(jsonOf(approval.input, Error::OwnerConfirmationTooLarge)));
     return summary::approve(action, TRY(sessionLabel(asked)));
@@ -415,8 +416,8 @@ Phrase trustContact(Asked asked)
                     : summary::holdMessages(contact);
     if (level != 2 || !home || !asked.request.limit || !asked.request.expiresAt)
         return Error::InvalidRequest;
-    return fmt::format("Let home {} take up to {} questions from contact {} until {}", *home, *asked.request.limit, contact,
-                       TRY(dateAndTime(*asked.request.expiresAt)));
+    return fmt::format("Let home {} take up to {} questions from contact {} until {}", *home, *asked.request.limit,
+                       contact, TRY(dateAndTime(*asked.request.expiresAt)));
 }
 
 Phrase askContact(Asked asked)

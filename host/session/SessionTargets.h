@@ -7,8 +7,9 @@ namespace korvo::host {
 
 class Store;
 
-// The session that a request names. `InvalidTarget` when it names none or in no valid way, `WrongHost`, `SessionNotFound`.
-// `WrongTarget` when the session has started anew since the client last saw it: then `call.detail` names its present run.
+// The session that a request names. `InvalidTarget` when it names none or in no valid way, `WrongHost`,
+// `SessionNotFound`. `WrongTarget` when the session has started anew since the client last saw it: then `call.detail`
+// names its present run.
 Result<core::SessionTarget> checkSessionTarget(Call& call, Store& store, const HostId& host);
 
 } // namespace korvo::host

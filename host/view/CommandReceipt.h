@@ -9,8 +9,8 @@ namespace korvo::host {
 class CommandJournal;
 class Store;
 
-// What became of the command that the call names, or that there is none: which is also what those are told whom it doesn't
-// concern. With `wait_ms` the answer comes when the command is settled, at the latest after three seconds.
+// What became of the command that the call names, or that there is none: which is also what those are told whom it
+// doesn't concern. With `wait_ms` the answer comes when the command is settled, at the latest after three seconds.
 //
 // `isInFlight` tells of a command by its id whether something of it is still under way.
 Result<Answer> replyCommandReceipt(const Call& call, Store& store, CommandJournal& commands,

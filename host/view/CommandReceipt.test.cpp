@@ -26,11 +26,13 @@ protected:
     // The reply, or until when it waits, in milliseconds since the request came.
     std::string receipt(std::string_view id, const Requester& by = {}, std::uint32_t wait = 0, std::int64_t waited = 0)
     {
-        TestCall call(fmt::format(R"({{"id":"a","op":"command.receipt","command_id":"{}","wait_ms":{}}})", id, wait), by);
+        TestCall call(fmt::format(R"({{"id":"a","op":"command.receipt","command_id":"{}","wait_ms":{}}})", id, wait),
+                      by);
         const std::int64_t since = call.call.now.monotonic;
         call.call.waitingSince = since;
         call.call.now.monotonic += waited * 1'000'000;
-        const auto answer = replyCommandReceipt(call, *store, commands, [&](std::string_view other) { return other == inFlight; });
+        const auto answer =
+            replyCommandReceipt(call, *store, commands, [&](std::string_view other) { return other == inFlight; });
         if (answer && answer->waitsUntil())
             return fmt::format("waits {}", (*answer->waitsUntil() - since) / 1'000'000);
         return testing::textOf(answer);

@@ -82,13 +82,13 @@ struct Status {
 
 constexpr auto members(Record<Status>)
 {
-    return record(required("host", &Status::host), required("name", &Status::name), required("version", &Status::version),
-                  required("build", &Status::build), required("protocol", &Status::protocol),
-                  required("os", &Status::system), required("hardware", &Status::hardware),
-                  required("paused", &Status::paused), optional("reset_at", &Status::resetAt),
-                  optional("replaces", &Status::replaces), required("update", &Status::update),
-                  required("running_sessions", &Status::runningSessions, quotedWhenLarge),
-                  required("store_key", &Status::storeKey), required("storage", &Status::storage));
+    return record(
+        required("host", &Status::host), required("name", &Status::name), required("version", &Status::version),
+        required("build", &Status::build), required("protocol", &Status::protocol), required("os", &Status::system),
+        required("hardware", &Status::hardware), required("paused", &Status::paused),
+        optional("reset_at", &Status::resetAt), optional("replaces", &Status::replaces),
+        required("update", &Status::update), required("running_sessions", &Status::runningSessions, quotedWhenLarge),
+        required("store_key", &Status::storeKey), required("storage", &Status::storage));
 }
 
 Result<std::int64_t> count(Store& store, Sql sql)

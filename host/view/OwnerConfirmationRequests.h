@@ -7,8 +7,8 @@ namespace korvo::host {
 class Access;
 class OwnerConfirmations;
 
-// The owner reads what waits for their word, and gives it: by the confirmation's id, and to confirm with the very sentence
-// that they read. `PermissionDenied`, `OwnerProofRequired` for those who aren't the owner.
+// The owner reads what waits for their word, and gives it: by the confirmation's id, and to confirm with the very
+// sentence that they read. `PermissionDenied`, `OwnerProofRequired` for those who aren't the owner.
 Result<Answer> listOwnerConfirmations(const Call& call, OwnerConfirmations& confirmations, const Access& access);
 Result<Answer> confirmForOwner(const Call& call, OwnerConfirmations& confirmations, const Access& access);
 

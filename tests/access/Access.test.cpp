@@ -49,7 +49,8 @@ protected:
 
     static std::string about(std::string_view operation, std::string_view member, std::string_view more = {})
     {
-        return fmt::format(R"({{"id":"o","op":"owner.confirmation.{}","{}":"{}"{}}})", operation, member, confirmation, more);
+        return fmt::format(R"({{"id":"o","op":"owner.confirmation.{}","{}":"{}"{}}})", operation, member, confirmation,
+                           more);
     }
 
     // A process that left its parent and login session, as an agent's could.
@@ -73,14 +74,17 @@ TEST_F(Access, ACommandHappensOnceWhateverBecomesOfTheHost)
     { // The host may stop before anyone has read the reply.
         LocalClient deaf(socket);
         deaf.send(R"({"id":"p","op":"host.pause","command_id":"two","paused":true})");
-        EXPECT_THAT(call(R"({"id":"t","op":"command.receipt","command_id":"two","wait_ms":3000})"), HasSubstr(R"("id":"t","ok":true)"));
+        EXPECT_THAT(call(R"({"id":"t","op":"command.receipt","command_id":"two","wait_ms":3000})"),
+                    HasSubstr(R"("id":"t","ok":true)"));
     }
     crash();
     serve();
     EXPECT_EQ(call(rename("one", "desk")), first);
     EXPECT_THAT(call(rename("one", "cellar")), HasSubstr(R"("error":"CommandConflict","not_dispatched":false)"));
-    EXPECT_THAT(call(rename("three", "this computer")), HasSubstr(R"("error":"InvalidComputerName","not_dispatched":true)"));
-    EXPECT_EQ(call(R"({"id":"t","op":"command.receipt","command_id":"three"})"), R"({"id":"t","ok":true,"state":"not_found"})");
+    EXPECT_THAT(call(rename("three", "this computer")),
+                HasSubstr(R"("error":"InvalidComputerName","not_dispatched":true)"));
+    EXPECT_EQ(call(R"({"id":"t","op":"command.receipt","command_id":"three"})"),
+              R"({"id":"t","ok":true,"state":"not_found"})");
     EXPECT_THAT(status(), HasSubstr(R"("name":"desk")"));
     EXPECT_THAT(call(R"({"id":"h","op":"hello"})"), HasSubstr(R"("host_name":"desk")"));
 }
@@ -101,7 +105,8 @@ TEST_F(Access, OnlyTheOwnersProcessesRenameTheComputer)
 {
     ClientProcess child(socket);
     EXPECT_THAT(child.call(rename("one", "desk")), HasSubstr(R"("ok":true)"));
-    EXPECT_THAT(stray()->call(rename("two", "cellar")), HasSubstr(R"("error":"OwnerProofRequired","not_dispatched":true)"));
+    EXPECT_THAT(stray()->call(rename("two", "cellar")),
+                HasSubstr(R"("error":"OwnerProofRequired","not_dispatched":true)"));
     EXPECT_THAT(status(), HasSubstr(R"("name":"desk")"));
     EXPECT_THAT(LocalClient(state + "/agent.sock").call(R"({"id":"a","op":"hello"})"), HasSubstr("AgentSocket"));
 }
@@ -134,14 +139,16 @@ TEST_F(Access, AWaitEndsWithTheOwnersWord)
     const auto client = stray();
     client->call(rename("one", "cellar", confirmation));
     EXPECT_THAT(client->call(about("wait", "owner_confirmation")), HasSubstr(R"("state":"pending")"));
-    EXPECT_THAT(stray()->call(about("wait", "owner_confirmation")), HasSubstr("OwnerConfirmationExpired")) << "not its own";
+    EXPECT_THAT(stray()->call(about("wait", "owner_confirmation")), HasSubstr("OwnerConfirmationExpired"))
+        << "not its own";
 
     LocalClient waits(socket);
     waits.send(about("wait", "owner_confirmation", R"(,"wait_ms":3000)"));
     EXPECT_THAT(call(about("decline", "confirmation_id")), EndsWith(R"("state":"declined"})"));
     EXPECT_THAT(waits.receive()->payload, HasSubstr("OwnerConfirmationDeclined"));
     EXPECT_THAT(client->call(rename("one", "cellar", confirmation)), HasSubstr("OwnerConfirmationDeclined"));
-    EXPECT_THAT(client->call(rename("two", "cellar", std::string(32, 'd'))), HasSubstr(R"("detail":{"retry_after":600})"));
+    EXPECT_THAT(client->call(rename("two", "cellar", std::string(32, 'd'))),
+                HasSubstr(R"("detail":{"retry_after":600})"));
 }
 
 TEST_F(Access, NobodyIsAskedForAProcessThatIsGone)
