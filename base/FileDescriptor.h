@@ -40,7 +40,8 @@ Result<std::size_t> readUpTo(int file, MutableBytes into);
 // Returns when the file or folder is on the disk itself. `StorageFull` or `AssetFlushFailed`.
 Outcome flushToDisk(int file);
 
-// Names the file system for as long as it exists, unlike a device number, which can be another after a restart.
+// Names the file system for as long as it exists, unlike a device number, which can be another after a restart. XFS
+// alone tells only its device number here.
 Result<std::uint64_t> fileSystemIdentity(int file); // `StorageFailed`
 
 } // namespace korvo

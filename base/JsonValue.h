@@ -14,8 +14,8 @@ enum class Kind : std::uint8_t {
     Null,
     Boolean,
     Integer,    // written without fraction or exponent, and fits 64 bits with sign; 1.0 and -0 are no integers
-    Real,       // another number that a double can hold
-    NumberText, // a number too large for either
+    Real,       // another number, as a double
+    NumberText, // a whole number beyond 64 bits, or any that no double can hold
     String,
     Array,
     Object,

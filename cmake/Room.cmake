@@ -151,13 +151,13 @@ function(korvo_used_rooms result)
     set(${result} ${targets} PARENT_SCOPE)
 endfunction()
 
-# The standard library and fmt are parsed once for all rooms, and once more with GoogleTest for all tests.
+# The standard library and fmt are parsed once for all rooms, and once more with GoogleTest for all tests. In angle
+# brackets, as a path of this checkout would keep ccache from finding the result in others.
 file(CONFIGURE OUTPUT empty.cpp CONTENT "")
 add_library(korvo-standard OBJECT ${CMAKE_BINARY_DIR}/empty.cpp)
-target_precompile_headers(korvo-standard PRIVATE ${CMAKE_SOURCE_DIR}/base/Standard.h)
+target_precompile_headers(korvo-standard PRIVATE <base/Standard.h>)
 add_library(korvo-standard-tests OBJECT EXCLUDE_FROM_ALL ${CMAKE_BINARY_DIR}/empty.cpp)
-target_precompile_headers(korvo-standard-tests PRIVATE
-    ${CMAKE_SOURCE_DIR}/base/Standard.h <gmock/gmock.h> <gtest/gtest.h>)
+target_precompile_headers(korvo-standard-tests PRIVATE <base/Standard.h> <gmock/gmock.h> <gtest/gtest.h>)
 set_target_properties(korvo-standard korvo-standard-tests PROPERTIES
     CXX_COMPILER_LAUNCHER "${CMAKE_SOURCE_DIR}/cmake/precompile;${CMAKE_CXX_COMPILER_LAUNCHER}")
 
