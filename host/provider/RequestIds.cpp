@@ -7,28 +7,28 @@ namespace {
 
 struct Id {
     std::string_view text;
-    HostRequest request;
+    RequestToAgent request;
 };
 
 constexpr Id fixedIds[]{
-    {initializeId, HostRequest::Initialize},
-    {"korvo-account-read-v1", HostRequest::AccountRead},
-    {"korvo-account-limits-v1", HostRequest::AccountLimits},
-    {"korvo-skills-roots-v1", HostRequest::SkillsRoots},
-    {sessionNewId, HostRequest::SessionNew},
-    {sessionLoadId, HostRequest::SessionLoad},
+    {initializeId, RequestToAgent::Initialize},
+    {"korvo-account-read-v1", RequestToAgent::AccountRead},
+    {"korvo-account-limits-v1", RequestToAgent::AccountLimits},
+    {"korvo-skills-roots-v1", RequestToAgent::SkillsRoots},
+    {sessionNewId, RequestToAgent::SessionNew},
+    {sessionLoadId, RequestToAgent::SessionLoad},
 };
 
 constexpr Id prefixes[]{
-    {"korvo-steer-", HostRequest::Steer},
-    {"korvo-prompt-", HostRequest::Prompt},
-    {"korvo-interrupt-", HostRequest::Interrupt},
-    {"korvo-permission-", HostRequest::Permission},
+    {"korvo-steer-", RequestToAgent::Steer},
+    {"korvo-prompt-", RequestToAgent::Prompt},
+    {"korvo-interrupt-", RequestToAgent::Interrupt},
+    {"korvo-permission-", RequestToAgent::Permission},
 };
 
 } // namespace
 
-HostRequest classifyRequestId(std::string_view id)
+RequestToAgent classifyRequestId(std::string_view id)
 {
     for (const Id& fixed : fixedIds)
         if (id == fixed.text)
@@ -36,7 +36,7 @@ HostRequest classifyRequestId(std::string_view id)
     for (const Id& prefix : prefixes)
         if (id.starts_with(prefix.text))
             return prefix.request;
-    return HostRequest::Other;
+    return RequestToAgent::Other;
 }
 
 std::optional<std::string_view> requestIdSuffix(std::string_view id)

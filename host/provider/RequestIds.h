@@ -9,7 +9,7 @@
 // requests under way. Those of agents are numbers or texts, and become one kind of text.
 namespace korvo::host {
 
-enum class HostRequest : std::uint8_t {
+enum class RequestToAgent : std::uint8_t {
     Initialize,
     AccountRead,
     AccountLimits,
@@ -28,7 +28,7 @@ constexpr std::string_view sessionNewId = "korvo-session-new-v1";
 constexpr std::string_view sessionLoadId = "korvo-session-load-v1";
 constexpr std::string_view configurationIdPrefix = "korvo-config-"; // of ACP agents alone
 
-HostRequest classifyRequestId(std::string_view id);
+RequestToAgent classifyRequestId(std::string_view id);
 std::optional<std::string_view> requestIdSuffix(std::string_view id); // none for those without one
 
 // "n:7" or "s:abc". `InvalidIdentifier` for what is neither whole number nor identifier.

@@ -107,16 +107,16 @@ private:
         if (!id.string())
             return Error::InvalidIdentifier;
         record_.requestId = TRY(checkIdentifier(*id.string()));
-        const HostRequest request = classifyRequestId(*record_.requestId);
+        const RequestToAgent request = classifyRequestId(*record_.requestId);
         const bool isConfiguration = record_.requestId->size() > configurationIdPrefix.size() &&
                                      record_.requestId->starts_with(configurationIdPrefix);
-        const bool isExpected = isConfiguration || request == HostRequest::Initialize ||
-                                request == HostRequest::SessionNew || request == HostRequest::SessionLoad ||
-                                request == HostRequest::Prompt;
+        const bool isExpected = isConfiguration || request == RequestToAgent::Initialize ||
+                                request == RequestToAgent::SessionNew || request == RequestToAgent::SessionLoad ||
+                                request == RequestToAgent::Prompt;
         if (!isExpected)
             return Error::UnexpectedProviderResponse;
 
-        record_.kind = request == HostRequest::Prompt ? ProviderRecordKind::Turn : ProviderRecordKind::Control;
+        record_.kind = request == RequestToAgent::Prompt ? ProviderRecordKind::Turn : ProviderRecordKind::Control;
         if (const json::Value* const error = optionalMember(message_, "error"))
             return optionalMember(message_, "result") ? Outcome(Error::InvalidProviderMessage) : readFailure(*error);
         record_.controlStatus = ControlStatus::Success;
@@ -137,24 +137,24 @@ private:
         return records_.add(record_);
     }
 
-    Outcome readSuccess(HostRequest request, const json::Value& result)
+    Outcome readSuccess(RequestToAgent request, const json::Value& result)
     {
         switch (request) {
-        case HostRequest::Initialize:
+        case RequestToAgent::Initialize:
             record_.name = "initialized";
             record_.data = {TRY(writeCapabilities(TRY(readCapabilities(result)), arena_))};
             return {};
-        case HostRequest::SessionNew:
+        case RequestToAgent::SessionNew:
             record_.kind = ProviderRecordKind::Session;
             record_.sessionId = TRY(readNativeSession(result, "sessionId", bound_, true));
             return readConfiguration(result);
-        case HostRequest::SessionLoad:
+        case RequestToAgent::SessionLoad:
             if (bound_.empty())
                 return Error::MissingProviderSession;
             record_.kind = ProviderRecordKind::Session;
             record_.name = "resumed";
             return readConfiguration(result);
-        case HostRequest::Prompt: return readTurnEnd(result);
+        case RequestToAgent::Prompt: return readTurnEnd(result);
         default:
             record_.name = "configuration_applied";
             record_.data = {"{}"};
