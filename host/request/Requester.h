@@ -25,6 +25,8 @@ struct AccessMemory {
     std::optional<std::array<Byte, 32>> confirmed;
 
     bool wasSeen = false; // a device's visit is noted down once
+
+    bool needsNegotiation = false; // its last hello found no version in common
 };
 
 // What the host knows of whoever sent a request, by the connection that it came on. Access rules read this and nothing

@@ -23,6 +23,13 @@ Result<Answer> refuseStart(Call& call, CommandJournal& commands, Store& store)
     return Error::UnknownOperation;
 }
 
+// A client that couldn't agree with the host on a version has nothing else to say.
+Outcome checkNegotiation(const Call& call)
+{
+    const bool mustAgree = call.requester.memory.needsNegotiation && call.request.op != Method::Hello;
+    return mustAgree ? Error::NegotiationRequired : Outcome();
+}
+
 } // namespace
 
 // One command at a time under one id, whoever sends it.
@@ -43,14 +50,18 @@ void Daemon::addRoutes()
                 }});
     on.isInFlight = [this](std::string_view command) { return clients_->isInFlight(command); };
     on.guard([this](Call& call) { return access_->check(call); });
+    on.guard(checkNegotiation);
     on.guard([this](Call& call) { return checkConflict(call); });
 
     Store& store = *store_->connection;
     on.serve(Method::Hello, [this, &store](Call& call) -> Result<Answer> {
         if (call.request.agentToken)
             return Error::AgentRefused; // no agent was given one yet
+        call.requester.memory.needsNegotiation = true;
         greeting_.name = TRY(readComputerName(store));
-        return replyHello(call, greeting_);
+        const Answer greeting = TRY(replyHello(call, greeting_));
+        call.requester.memory.needsNegotiation = false;
+        return greeting;
     });
     on.serve(Method::Stats, [this](Call& call) { return replyStats(call, *stats_); });
     on.serve(Method::ApiList, listApi);
@@ -68,11 +79,13 @@ void Daemon::addRoutes()
     on.serve(Method::HostPause, [this](Call& call) { return pauseHost(call, *commands_); });
     for (const Method start : {Method::SessionStart, Method::SessionResume})
         on.serve(start, [this, &store](Call& call) { return refuseStart(call, *commands_, store); });
-    on.serve(Method::CommandReceipt,
-             [this, &store](Call& call) { return replyCommandReceipt(call, store, *commands_, dispatcher_->isInFlight); });
+    on.serve(Method::CommandReceipt, [this, &store](Call& call) {
+        return replyCommandReceipt(call, store, *commands_, dispatcher_->isInFlight);
+    });
     on.serve(Method::OwnerConfirmationList,
              [this](Call& call) { return listOwnerConfirmations(call, confirmations_, *access_); });
-    on.serve(Method::OwnerConfirmationWait, [this](Call& call) { return awaitOwnerConfirmation(call, confirmations_); });
+    on.serve(Method::OwnerConfirmationWait,
+             [this](Call& call) { return awaitOwnerConfirmation(call, confirmations_); });
     on.serve(Method::OwnerConfirmationConfirm,
              [this](Call& call) { return confirmForOwner(call, confirmations_, *access_); });
     on.serve(Method::OwnerConfirmationDecline,

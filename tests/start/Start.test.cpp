@@ -93,6 +93,25 @@ TEST_F(Start, MakesAHostThatStopsCleanlyAndComesBack)
         EXPECT_TRUE(entry.path() == key || entry.path() == state) << entry.path();
 }
 
+TEST_F(Start, WantsAnAgreementBeforeAnythingElse)
+{
+    auto daemon = serve();
+    LocalClient client(state + "/host.sock");
+    const struct {
+        const char* request;
+        const char* reply;
+    } exchange[] = {
+        {R"({"id":"1","op":"api.list"})", R"({"id":"1","ok":true)"}, // old clients never said hello
+        {R"({"id":"2","op":"hello","compatibility":{"required":["voice"]}})",
+         R"({"id":"2","ok":false,"error":"RequiredCapabilityUnavailable")"},
+        {R"({"id":"3","op":"api.list"})", R"({"id":"3","ok":false,"error":"NegotiationRequired")"},
+        {R"({"id":"4","op":"hello"})", R"({"id":"4","ok":true)"},
+        {R"({"id":"5","op":"api.list"})", R"({"id":"5","ok":true)"},
+    };
+    for (const auto& [request, reply] : exchange)
+        EXPECT_TRUE(client.call(request).starts_with(reply)) << request;
+}
+
 TEST_F(Start, SaysWhyItCant)
 {
     const auto folder = [&](const char* name, mode_t mode = 0700) {
