@@ -6,6 +6,13 @@
 #include <memory>
 #include <optional>
 
+namespace korvo {
+class Clock;
+}
+namespace korvo::core {
+struct EndToEndChannel;
+}
+
 namespace korvo::host {
 
 // How whole envelopes cross one connection: in the clear over a local socket, or sealed and in chunks. No call waits, and
@@ -37,5 +44,11 @@ public:
 
 // A local socket. Payloads beyond `largestPayload` end the connection, as does anything but a request.
 std::unique_ptr<Wire> openClearWire(FileDescriptor socket, std::size_t largestPayload);
+
+// The responder's end of an established channel, over a socket that doesn't block. Each record on it is a chunk of an
+// envelope, behind its length. The chunks of a request must come within ten seconds, and none before the last reply has
+// gone; anything else that a sound client wouldn't send ends the connection as well.
+std::unique_ptr<Wire> openSealedWire(FileDescriptor socket, core::EndToEndChannel channel, std::size_t largestPayload,
+                                     Clock& clock);
 
 } // namespace korvo::host
