@@ -128,6 +128,7 @@ std::vector<const OwnerConfirmation*> OwnerConfirmations::inTheWayOf(const Confi
             inTheWay.insert(inTheWay.end(), alike.begin(), alike.end());
     };
     using Other = const ConfirmationRequester&;
+    addIfTooMany(most, [](Other) { return true; });
     if (requester.isDevice()) {
         addIfTooMany(mostOfADevice, [&](Other other) { return other.device == requester.device; });
         return inTheWay;
@@ -142,19 +143,18 @@ std::vector<const OwnerConfirmation*> OwnerConfirmations::inTheWayOf(const Confi
     return inTheWay;
 }
 
-// What is over keeps its place until that is needed, so that whoever asked can still learn how it ended.
-OwnerConfirmation* OwnerConfirmations::makeRoom(std::int64_t now)
+// What is over keeps its place until that is needed, so that whoever asked can still learn how it ended. One of them is
+// over: nobody gets this far while all are open.
+OwnerConfirmation& OwnerConfirmations::makeRoom(std::int64_t now)
 {
     if (confirmations_.size() < most)
-        return &confirmations_.emplace_back();
+        return confirmations_.emplace_back();
     const auto expired = std::ranges::find_if(confirmations_, [=](const auto& old) { return old.deadline <= now; });
     if (expired != confirmations_.end())
-        return &*expired;
-    OwnerConfirmation* oldest = nullptr;
-    for (OwnerConfirmation& old : confirmations_)
-        if (!old.isOpen(now) && (!oldest || old.deadline < oldest->deadline))
-            oldest = &old;
-    return oldest;
+        return *expired;
+    return *std::ranges::min_element(confirmations_, {}, [=](const auto& old) {
+        return std::pair(old.isOpen(now), old.deadline);
+    });
 }
 
 Outcome OwnerConfirmations::ask(OwnerConfirmation confirmation, std::int64_t now, ErrorDetail& detail)
@@ -165,10 +165,9 @@ Outcome OwnerConfirmations::ask(OwnerConfirmation confirmation, std::int64_t now
         retryAt = patience->blockedUntil > now ? patience->blockedUntil : 0;
     if (retryAt == 0) {
         const auto inTheWay = inTheWayOf(confirmation.requester, now);
-        OwnerConfirmation* place = inTheWay.empty() ? makeRoom(now) : nullptr;
-        if (place) {
+        if (inTheWay.empty()) {
             confirmation.deadline = now + lifetime;
-            *place = std::move(confirmation);
+            makeRoom(now) = std::move(confirmation);
             tellOfChange();
             return {};
         }

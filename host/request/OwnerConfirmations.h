@@ -102,7 +102,7 @@ private:
     OwnerConfirmation* locate(std::string_view id);
     Result<OwnerConfirmation*> decidable(std::string_view id, std::int64_t now);
     std::vector<const OwnerConfirmation*> inTheWayOf(const ConfirmationRequester& requester, std::int64_t now) const;
-    OwnerConfirmation* makeRoom(std::int64_t now);
+    OwnerConfirmation& makeRoom(std::int64_t now);
     Patience* patienceWith(const ConfirmationRequester& requester, std::int64_t now);
     Patience& losePatienceWith(const ConfirmationRequester& requester, std::int64_t now);
     void withdraw(OwnerConfirmation& confirmation, std::int64_t now);

@@ -56,6 +56,17 @@ TEST_F(Confirmations, AreLimitedForAProcessAndAllAroundIt)
     EXPECT_EQ(ask(process(30, 30, 7)), "ok") << "all have expired";
 }
 
+TEST_F(Confirmations, HaveRoomAgainWhenTheFirstExpires)
+{
+    for (std::size_t index = 0; index < OwnerConfirmations::most; ++index) {
+        EXPECT_EQ(ask({.device = fmt::format("phone {}", index)}), "ok");
+        now += second;
+    }
+    EXPECT_EQ(ask({.device = "late"}), "OwnerConfirmationBusy 584");
+    now += 584 * second;
+    EXPECT_EQ(ask({.device = "late"}), "ok");
+}
+
 TEST_F(Confirmations, SlowDownWhoGivesUpAgainAndAgain)
 {
     constexpr std::int64_t pauses[] = {0, 0, 0, 5, 10, 20, 30, 30};

@@ -27,6 +27,11 @@ struct TrustedDevice {
     std::int64_t createdAt = 0; // in seconds, as is the next
     std::optional<std::int64_t> lastSeen = {};
     std::string kind = "other";
+
+    bool mayControl() const
+    {
+        return state == DeviceState::Approved && permission == SessionPermission::Control;
+    }
 };
 
 // `InvalidEncoding` unless the key is 64 hexadecimal digits. A device that isn't known is no error.

@@ -32,7 +32,7 @@ protected:
             loop->post([this] { clients->refuse(promised, Error::CommandConflict, true); });
             return Answer::later();
         });
-        clients.emplace(services, nullptr);
+        clients.emplace(services, [this](int, Requester& requester) { requester.limited = areAgents; });
         EXPECT_TRUE(clients->acceptFrom(listener.get(), Requester::Road::local));
         thread = std::jthread([this] { EXPECT_TRUE(loop->run()); });
     }
@@ -44,6 +44,21 @@ protected:
         clients.reset();
     }
 
+    static constexpr std::string_view status = R"({"id":"a","op":"host.status"})";
+    static constexpr std::string_view noRoom = R"({"id":"a","ok":false,"error":"HostCapacity"})";
+
+    std::vector<std::unique_ptr<LocalClient>> connect(std::size_t count) const
+    {
+        std::vector<std::unique_ptr<LocalClient>> all;
+        while (all.size() < count) {
+            all.push_back(std::make_unique<LocalClient>(path));
+            EXPECT_TRUE(isServed(*all.back()));
+        }
+        return all;
+    }
+
+    static bool isServed(LocalClient& client) { return client.call(status).starts_with(R"({"id":"a","ok":true)"); }
+
     korvo::testing::TemporaryFolder folder;
     const std::string path = folder / "host.sock";
     std::unique_ptr<EventLoop> loop = std::move(EventLoop::open(systemClock()).value());
@@ -53,6 +68,7 @@ protected:
     ClientServices services{*loop, systemClock(), dispatcher, durability};
     std::optional<Clients> clients;
     ReplyAddress promised;
+    std::atomic<bool> areAgents = false; // those who connect from now on
     std::jthread thread;
 };
 
@@ -100,20 +116,28 @@ TEST_F(ClientsTest, CarriesTheLargestRequestAndTheNextOneBehindIt)
 
 TEST_F(ClientsTest, TellsWhoComesTooLateThatThereIsNoRoom)
 {
-    std::vector<std::unique_ptr<LocalClient>> all;
-    for (std::size_t index = 0; index < Clients::most; ++index) {
-        all.push_back(std::make_unique<LocalClient>(path));
-        EXPECT_TRUE(all.back()->call(R"({"id":"a","op":"host.status"})").starts_with(R"({"id":"a","ok":true)"));
-    }
+    const auto all = connect(Clients::most);
     LocalClient late(path);
-    EXPECT_EQ(late.call(R"({"id":"a","op":"host.status"})"), R"({"id":"a","ok":false,"error":"HostCapacity"})");
+    EXPECT_EQ(late.call(status), noRoom);
     EXPECT_FALSE(late.receive());
 
     // A place that is left is taken by the next one.
     all.front()->sendBytes(asBytes("no envelope at all, whatever it says"));
     EXPECT_FALSE(all.front()->receive());
     LocalClient next(path);
-    EXPECT_TRUE(next.call(R"({"id":"a","op":"host.status"})").starts_with(R"({"id":"a","ok":true)"));
+    EXPECT_TRUE(isServed(next));
+}
+
+TEST_F(ClientsTest, KeepsPlacesThatAgentsCantTake)
+{
+    areAgents = true;
+    const auto agents = connect(120);
+    LocalClient late(path);
+    EXPECT_EQ(late.call(status), noRoom);
+    areAgents = false;
+    const auto owners = connect(8);
+    LocalClient last(path);
+    EXPECT_EQ(last.call(status), noRoom);
 }
 
 } // namespace

@@ -156,7 +156,7 @@ bool Access::isOwner(const Requester& requester) const
         const auto device =
             readTrustedDevice(services_.store, requester.device->generation, hexText(requester.device->key));
         return requester.device->isAuthenticated && requester.device->credential == RemoteDevice::Credential::device &&
-               device && device->state == DeviceState::Approved && device->permission == SessionPermission::Control;
+               device && device->mayControl();
     }
     return requester.road == Requester::Road::local && !requester.agent && !requester.limited;
 }
