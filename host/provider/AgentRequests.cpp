@@ -65,12 +65,12 @@ bool isMalformedRequestError(const ProviderRecord& record)
 
 void refreshTurnActivity(TurnTracker& tracker)
 {
-    if (tracker.phase != host::TurnPhase::Working && tracker.phase != host::TurnPhase::Waiting)
+    if (tracker.phase != TurnPhase::Working && tracker.phase != TurnPhase::Waiting)
         return;
     bool waits = tracker.providerWaiting;
     for (std::size_t slot = 0; slot < TurnTracker::slots; ++slot)
         waits |= tracker.pending[slot] && !tracker.nonblocking[slot];
-    tracker.phase = waits ? host::TurnPhase::Waiting : host::TurnPhase::Working;
+    tracker.phase = waits ? TurnPhase::Waiting : TurnPhase::Working;
 }
 
 void fillApprovalOutcome(ProviderRecord& record, const RequestDecision& decision)

@@ -10,7 +10,7 @@ namespace {
 
 TurnOutcome outcomeOf(TurnPhase phase)
 {
-    assert(endsTurn(phase));
+    assert(hasEnded(phase));
     switch (phase) {
     case TurnPhase::Failed:
         return TurnOutcome::Failed;
@@ -53,7 +53,7 @@ std::vector<CauseEvent> causesOf(const TurnChange& change, const SessionFacts& f
 {
     const auto& [before, after, requests, providerWait, output] = change;
     const bool newTurn = after.turn != before.turn;
-    const bool ends = endsTurn(after.phase) && (newTurn || !endsTurn(before.phase));
+    const bool ends = hasEnded(after.phase) && (newTurn || !hasEnded(before.phase));
 
     std::vector<CauseEvent> causes;
     if (before.wake && !after.wake)
@@ -61,7 +61,7 @@ std::vector<CauseEvent> causesOf(const TurnChange& change, const SessionFacts& f
     if (newTurn)
         causes.push_back({.cause = SessionCause::TurnStarted});
     addRequests(causes, change, facts);
-    if (!endsTurn(after.phase)) {
+    if (!hasEnded(after.phase)) {
         if (providerWait && !facts.retry)
             causes.push_back({.cause = SessionCause::RetryStarted});
         else if (output && !providerWait && facts.retry)

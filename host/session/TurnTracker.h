@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/RecordNames.h"
+#include "core/records/provider/RecordWords.h"
 #include "host/session/StoredDigest.h"
 
 #include <algorithm>
@@ -8,25 +8,6 @@
 #include <optional>
 
 namespace korvo::host {
-
-// Where an agent's turn stands. The names also stand in `provider_sessions.phase`.
-enum class TurnPhase : std::uint8_t { Working, Waiting, Finished, Failed, Interrupted, Stopping, Uncertain };
-
-constexpr auto names(Enumeration<TurnPhase>)
-{
-    return enumeration<TurnPhase>({{"working", TurnPhase::Working},
-                                   {"waiting", TurnPhase::Waiting},
-                                   {"finished", TurnPhase::Finished},
-                                   {"failed", TurnPhase::Failed},
-                                   {"interrupted", TurnPhase::Interrupted},
-                                   {"stopping", TurnPhase::Stopping},
-                                   {"uncertain", TurnPhase::Uncertain}});
-}
-
-constexpr bool endsTurn(TurnPhase phase)
-{
-    return phase == TurnPhase::Finished || phase == TurnPhase::Failed || phase == TurnPhase::Interrupted;
-}
 
 // What the host follows of an agent's turn while it reads the agent's output. Stored with each batch of that output, so
 // that a new daemon can go on with a running agent.
