@@ -10,6 +10,13 @@ namespace {
 
 constexpr std::size_t longestLine = 65'536;
 
+// The event loop's connection doesn't wait for the disk by itself, but an agent can't give a prompt back.
+Outcome commitToDisk(Store& store, Transaction& change)
+{
+    TRY(change.commit());
+    return store.commitBarrier();
+}
+
 } // namespace
 
 Outcome commitPrompt(Store& store, Reservations& reservations, const core::SessionTarget& target, Prompt prompt)
@@ -22,11 +29,15 @@ Outcome commitPrompt(Store& store, Reservations& reservations, const core::Sessi
     TRY(prompt.record(store));
     TRY(reservations.witness(reservation));
 
-    const Outcome committed = change.commit();
-    if (committed)
-        return prompt.send(std::move(prompt.line));
+    const Outcome committed = commitToDisk(store, change);
+    if (committed) {
+        prompt.send(std::move(prompt.line));
+        return {};
+    }
     TRY(reservations.hold(std::move(reservation), [prompt = std::move(prompt)](bool happened) -> Outcome {
-        return happened ? prompt.send(prompt.line) : Outcome(); // undone, a task waits in its queue again by itself
+        if (happened) // undone, a task waits in its queue again by itself
+            prompt.send(prompt.line);
+        return {};
     }));
     return committed;
 }

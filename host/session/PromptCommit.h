@@ -18,9 +18,9 @@ struct Prompt {
     // What else is written in the same transaction: the command, the agent's new state, the task that is being sent.
     std::function<Outcome(Store&)> record;
 
-    // Hands the bytes over to whoever writes them to the agent. Called once at most, and only when all that was written
-    // is certain to last.
-    std::function<Outcome(std::string line)> send;
+    // Takes the bytes for whoever writes them to the agent and settles the command by what became of them. Called once
+    // at most, and only when all that was written is certain to last.
+    std::function<void(std::string line)> send;
 };
 
 // The one way by which a prompt leaves. When the commit fails, the agent gets it later or not at all, whichever the

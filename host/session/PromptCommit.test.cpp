@@ -26,10 +26,10 @@ protected:
                                  return TRY(markTaskSending(store, session, task)) ? Outcome()
                                                                                    : Error::QueuedTaskNotFound;
                              },
-                             .send = [this](std::string sent) -> Outcome {
+                             .send = [this](std::string sent) {
                                  EXPECT_FALSE(store->inTransaction());
+                                 EXPECT_EQ(database.durability().durable(), database.durability().current());
                                  agent += sent;
-                                 return {};
                              }});
     }
 
@@ -43,6 +43,8 @@ protected:
 
 TEST_F(PromptCommit, SendsWhatIsRecorded)
 {
+    // As in a running host, whose commits are brought to disk by a thread.
+    ASSERT_TRUE(database.durability().start(Store::open(database, Store::Access::readWrite).value()));
     EXPECT_EQ(send(std::string(65'537, 'a')).error(), Error::InputLimit);
     ASSERT_TRUE(send());
     EXPECT_EQ(agent, "hello\n");

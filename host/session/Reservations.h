@@ -16,7 +16,7 @@ namespace korvo::host {
 //         TRY(reservations.hold(std::move(reservation), settle));
 //         return committed;
 //     }
-//     // now the bytes may go
+//     // once that is on disk (`Store::commitBarrier`), the bytes may go
 class Reservations {
 public:
     // Told whether the commit happened. If so the effect has to follow, otherwise nothing was done and the command
