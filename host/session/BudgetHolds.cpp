@@ -40,10 +40,12 @@ Result<std::optional<AttentionKey>> findQuestion(Store& store, const SessionSlot
 Outcome reconcileBudgetHold(Store& store, SessionSlot& slot, bool restartClock, std::int64_t monotonicNow)
 {
     slot.budget.question = TRY(findQuestion(store, slot));
-    if (slot.budget.question)
+    if (slot.budget.question) {
         slot.budget.since = slot.budget.since.value_or(monotonicNow);
-    else if (restartClock)
+    } else if (restartClock) {
         TRY(restartGrantClock(store, slot.target.session, slot.budget.sinceSeconds));
+        slot.budget.since.reset(); // or the end of the session would stop the clock at the time of this old hold
+    }
     return {};
 }
 

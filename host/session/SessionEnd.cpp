@@ -130,7 +130,7 @@ Outcome checkSameEnd(Store& store, const SessionExit& exit, const SessionRow& ro
 
 Result<SessionExit> sessionExit(const SessionSlot& slot, ExitStatus status, std::optional<ScreenCapture> screen)
 {
-    if (slot.lastSequence >= INT64_MAX - 1)
+    if (slot.lastSequence == INT64_MAX)
         return Error::EventLimit;
     const BudgetHold& budget = slot.budget;
     const bool waits = budget.inForce || budget.question;
@@ -170,7 +170,7 @@ Result<bool> recordSessionExit(Store& store, const SessionExit& exit, std::int64
     {
         auto change = TRY(Transaction::begin(store));
         const SessionRow row = TRY(readRow(store, exit.target));
-        if (row.cursor == exit.sequence && !row.hasEnded()) {
+        if (row.cursor == exit.sequence && !row.status && !row.hasEnded()) {
             const bool noteKept = TRY(writeEnd(store, exit, now));
             TRY(change.commit());
             return noteKept;

@@ -76,6 +76,10 @@ TEST_F(SessionLookups, ABudgetQuestionIsFoundAgain)
     EXPECT_EQ(reconcileBudgetHold(*store, slot, false, 5).error(), Error::CorruptStorage);
     slot.agent->tracker.pending[3] = other;
     EXPECT_TRUE(reconcileBudgetHold(*store, slot, false, 5)) << "the agent's own question";
+
+    store->execute("UPDATE attention SET handled=1").value();
+    ASSERT_TRUE(reconcileBudgetHold(*store, slot, true, 7));
+    EXPECT_FALSE(slot.budget.since) << "the hold is over";
 }
 
 TEST_F(SessionLookups, AnAttentionKeyStandsForOneRequest)
