@@ -180,7 +180,9 @@ std::uint64_t FleetSchedule::waited(const Item& item) const
 
 void FleetSchedule::remove(std::uint16_t index)
 {
-    --hosts_[owners_[index]].items;
+    Host& host = hosts_[owners_[index]];
+    if (--host.items == 0)
+        host.paused = false; // nobody's place shows nothing
     owners_[index] = nobody;
     --queued_;
 }

@@ -165,7 +165,18 @@ TEST_F(FleetScheduleTest, PausesAComputerAfterAFailure)
     ASSERT_EQ(complete(next()->ticket.serial, 0, KORVO_FLEET_FAILED), KORVO_SUCCESS);
     EXPECT_FALSE(next());
     korvo_fleet_resume(state.get(), idOf<HostId>(1).value.data());
-    EXPECT_TRUE(next());
+    const auto again = next();
+    ASSERT_TRUE(again);
+
+    const auto isPaused = [&] {
+        korvo_fleet_observation_record seen;
+        EXPECT_EQ(korvo_fleet_observation(state.get(), &seen), KORVO_SUCCESS);
+        return seen.host[0].paused == 1;
+    };
+    ASSERT_EQ(complete(again->ticket.serial, 0, KORVO_FLEET_FAILED), KORVO_SUCCESS);
+    EXPECT_TRUE(isPaused());
+    ASSERT_EQ(offer(targetOf(1, 1), 5, 5), KORVO_SUCCESS); // fetched in another way: its computer has nothing left
+    EXPECT_FALSE(isPaused());
 }
 
 TEST_F(FleetScheduleTest, ObservesHowLongWorkWaits)
