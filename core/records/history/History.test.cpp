@@ -83,7 +83,11 @@ TEST(History, TakesADecisionThatIsConfirmedLate)
     EXPECT_FALSE(history.find(Approval)->pending);
     events.message({reply(ControlStatus::Success, {}, RequestOutcome::Approved)});
     ASSERT_EQ(history.reduce(events.all()), KORVO_SUCCESS);
-    EXPECT_EQ(history.find(Approval)->field("outcome"), "approved");
+    const SeenItem decided = *history.find(Approval);
+    EXPECT_EQ(decided.field("outcome"), "approved");
+    events.message({reply(ControlStatus::Success, {}, RequestOutcome::Denied)}); // too late for a second one
+    ASSERT_EQ(history.reduce(events.all()), KORVO_SUCCESS);
+    EXPECT_EQ(*history.find(Approval), decided);
     EXPECT_EQ(history.items.size(), 1u);
 }
 

@@ -74,16 +74,17 @@ Outcome HistoryStep::take(const ProviderRecord& record, Arena& arena)
     return sink_.store(entry, value, change, record.text.value_or(""), arena);
 }
 
-// The open request that the record answers. A decision that the agent confirms late belongs to the request that was
-// closed before, which is found by its turn.
+// The open request that the record answers. A decision that the agent confirms late belongs to the request that went
+// away before, which is found by its turn. One that was decided stays as it is.
 Result<std::optional<HistoryStep::Stored>> HistoryStep::findRequest(const ProviderRecord& record, Arena& arena) const
 {
     if (requestReply(record) == RequestReply::None || !record.requestId)
         return std::nullopt;
-    auto request = TRY(sink_.findOpenRequest(*record.requestId, arena));
-    if (!request && confirmsDecision(record))
-        request = TRY(sink_.findItem(requestItemId(target_, record), arena));
-    return request;
+    auto open = TRY(sink_.findOpenRequest(*record.requestId, arena));
+    if (open || !confirmsDecision(record))
+        return open;
+    auto ended = TRY(sink_.findItem(requestItemId(target_, record), arena));
+    return ended && wentUndecided(ended->value.outcome) ? std::move(ended) : std::nullopt;
 }
 
 // A result also ends the call that it belongs to.

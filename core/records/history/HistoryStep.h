@@ -6,7 +6,8 @@
 namespace korvo::core {
 
 // Takes a session's records one by one: finds the item that each belongs to in the caller's database, and stores it
-// anew.
+// anew. The database finds items by their id only, not those of a turn: a tool that never told its end stays running
+// here, while the projection ends it with its turn.
 class HistoryStep final : public RecordTaker {
 public:
     HistoryStep(const SessionTarget& target, HistoryCursor& cursor, const HistorySink& sink)

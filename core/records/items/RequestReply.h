@@ -34,4 +34,10 @@ inline bool confirmsDecision(const ProviderRecord& record)
            record.outcome && isDecision(*record.outcome);
 }
 
+// How a request ended that nobody decided.
+inline bool wentUndecided(const std::optional<RequestOutcome>& outcome)
+{
+    return outcome && !isDecision(*outcome);
+}
+
 } // namespace korvo::core

@@ -92,8 +92,7 @@ ItemId ItemChanges::itemOf(const ProviderRecord& record)
     const auto isAsked = [&](const Item& item) { return item.value.requestId.view() == *record.requestId; };
     const Item* request = findLatest([&](const Item& item) { return item.pinned && isAsked(item); });
     if (request == nullptr && confirmsDecision(record))
-        request = findLatest(
-            [&](const Item& item) { return item.value.outcome && !isDecision(*item.value.outcome) && isAsked(item); });
+        request = findLatest([&](const Item& item) { return wentUndecided(item.value.outcome) && isAsked(item); });
     return request != nullptr ? request->id : own;
 }
 
