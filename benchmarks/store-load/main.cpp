@@ -7,6 +7,7 @@
 
 #include "base/Clock.h"
 #include "base/JsonWriter.h"
+#include "benchmarks/Times.h"
 #include "host/platform/StateEntries.h"
 #include "host/process/StoreKeyRun.h"
 #include "host/store/HostStore.h"
@@ -70,9 +71,7 @@ Outcome printLine(std::string line)
     return writeAll(STDOUT_FILENO, asBytes(line));
 }
 
-// How long each commit took, in nanoseconds.
-using Times = std::vector<std::int64_t>;
-
+// How long each commit took.
 Result<Times> write(Database& database, const std::string& prefix, std::int64_t deadline)
 {
     const auto store = TRY(Store::open(database, Store::Access::readWrite));
@@ -86,13 +85,6 @@ Result<Times> write(Database& database, const std::string& prefix, std::int64_t 
         now = systemClock().monotonicNanoseconds();
     }
     return times;
-}
-
-std::int64_t microsecondsAt(const Times& sorted, double part)
-{
-    if (sorted.empty())
-        return 0;
-    return sorted[static_cast<std::size_t>(part * static_cast<double>(sorted.size() - 1))] / 1000;
 }
 
 Result<std::string> report(Times times, const Settings& settings, std::uint64_t flushes, std::uint64_t largestLog)
