@@ -1,6 +1,7 @@
 #include "host/serve/Client.h"
 
 #include "base/Secret.h"
+#include "host/request/HostEvent.h"
 #include "host/request/HostRequest.h"
 #include "host/request/Reply.h"
 #include "host/request/RequestReader.h"
@@ -107,6 +108,7 @@ void Client::serve()
         reply(correlation, {}, answer->reply, false);
         return;
     }
+    method_ = (*request)->op;
     const auto now = services_.clock.unixMilliseconds();
     Call call{.request = **request,
               .requester = requester_,
@@ -257,6 +259,10 @@ void Client::deadlinePassed()
     }
     wipe(outgoing_->envelope);
     const Outgoing held = std::move(*outgoing_);
+    logHostEvent({.kind = HostEventKind::requestFailure,
+                  .operation = method_,
+                  .correlation = held.correlation,
+                  .failure = errorCategory(Error::PublicationPending)});
     reply(held.correlation, held.request, *text, false);
 }
 

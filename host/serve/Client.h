@@ -102,6 +102,7 @@ private:
     EventLoop::Watch watch_;
     EventLoop::Timer again_;    // goes on with what is there already
     EventLoop::Timer deadline_; // of the present state: idle, held or leaving
+    Method method_ = Method::Hello; // of the latest request that could be read
     std::optional<Outgoing> outgoing_;
     std::optional<Promise> promised_; // until it is kept nothing is read
     std::optional<std::int64_t> waitingSince_; // the request stays in the wire, to be served again

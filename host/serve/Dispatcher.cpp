@@ -62,8 +62,9 @@ Result<Dispatched> Dispatcher::dispatch(Call& call) const
     const bool mayHaveHappened = call.dispatched || (command && isInFlight && isInFlight(*command));
     const Answer refusal(TRY(writeErrorReply(call.arena, call.request.id, answer.error(), !mayHaveHappened, call.detail)));
     // A store in trouble is told at once: what would the client wait for?
-    const bool storeFailed = errorName(answer.error()).starts_with("Storage");
-    return Dispatched{refusal, handled && !storeFailed && !saysNothingOfStore(call.request.op)};
+    const bool isTrouble =
+        answer.error() == Error::PublicationPending || errorName(answer.error()).starts_with("Storage");
+    return Dispatched{refusal, handled && !isTrouble && !saysNothingOfStore(call.request.op)};
 }
 
 } // namespace korvo::host

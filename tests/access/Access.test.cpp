@@ -1,10 +1,14 @@
+#include "base/FileDescriptor.h"
 #include "base/testing/Program.h"
 #include "base/testing/TemporaryFolder.h"
 #include "core/testing/ClientProcess.h"
 #include "core/testing/LocalClient.h"
 
+#include <chrono>
 #include <csignal>
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/file.h>
 
 // Who gets what from a real daemon, and that it happens once: over its sockets, with processes of several origins.
 namespace korvo {
@@ -27,7 +31,7 @@ protected:
     {
         std::vector<std::string> command = {testing::builtProgram("korvo-host"), "--state-dir", state};
         command.insert(command.end(), options.begin(), options.end());
-        daemon = std::make_unique<Program>(std::move(command), testing::ProgramSettings{.environment = {"LC_ALL=C"}});
+        daemon = std::make_unique<Program>(std::move(command), testing::ProgramSettings{.environment = environment});
         daemon->waitForLine("listening on " + socket);
     }
 
@@ -64,6 +68,7 @@ protected:
     testing::TemporaryFolder place;
     const std::string state = place / "state";
     const std::string socket = state + "/host.sock";
+    std::vector<std::string> environment{"LC_ALL=C"};
     std::unique_ptr<Program> daemon;
 };
 
@@ -87,6 +92,28 @@ TEST_F(Access, ACommandHappensOnceWhateverBecomesOfTheHost)
               R"({"id":"t","ok":true,"state":"not_found"})");
     EXPECT_THAT(status(), HasSubstr(R"("name":"desk")"));
     EXPECT_THAT(call(R"({"id":"h","op":"hello"})"), HasSubstr(R"("host_name":"desk")"));
+}
+
+TEST_F(Access, NobodyHearsOfACommandBeforeItIsOnDisk)
+{
+    crash();
+    const std::string gate = place / "gate";
+    const FileDescriptor disk = openEntry(AT_FDCWD, gate, O_RDWR | O_CREAT, 0600);
+    environment.insert(environment.end(), {"LD_PRELOAD=" + testing::builtProgram("held-flushes.so"),
+                                           "ASAN_OPTIONS=verify_asan_link_order=0", "FLUSH_GATE=" + gate});
+    serve();
+
+    ASSERT_EQ(::flock(disk.get(), LOCK_EX), 0);
+    const auto begun = std::chrono::steady_clock::now();
+    EXPECT_EQ(call(rename("one", "desk")),
+              R"({"id":"r","ok":false,"error":"PublicationPending","not_dispatched":false})");
+    EXPECT_GE(std::chrono::steady_clock::now() - begun, std::chrono::seconds(3));
+    daemon->waitForError(R"({"event":"request_failure","operation":"host.rename","correlation":")");
+    EXPECT_THAT(call(R"({"id":"s","op":"stats"})"), HasSubstr(R"("save_pending":true)")) << "others are served";
+
+    ASSERT_EQ(::flock(disk.get(), LOCK_UN), 0);
+    EXPECT_THAT(call(R"({"id":"t","op":"command.receipt","command_id":"one"})"), HasSubstr(R"("state":"dispatched")"));
+    EXPECT_THAT(call(rename("one", "desk")), StartsWith(R"({"id":"r","ok":true,"command_id":"one")"));
 }
 
 TEST_F(Access, APausedHostStartsNothing)
