@@ -96,10 +96,12 @@ private:
                                  std::optional<RequestOutcome> outcome) {
             add(Control, [&](ProviderRecord& r) {
                 r.requestId = id, r.controlStatus = status, r.toolStatus = tool, r.outcome = outcome,
-                r.decidedBy = "me";
+                r.decidedBy = "me", r.data.text = R"({"about":"the answer"})";
             });
         };
-        add(below(2) ? Approval : Question, [&](ProviderRecord& r) { r.requestId = id, r.phase = TurnPhase::Waiting; });
+        add(below(2) ? Approval : Question, [&](ProviderRecord& r) {
+            r.requestId = id, r.phase = TurnPhase::Waiting, r.toolStatus = ToolStatus::Pending;
+        });
         if (below(2))
             control(ControlStatus::Request, ToolStatus::Running, {});
         if (below(3) == 0)
@@ -108,6 +110,8 @@ private:
             add(ApprovalCancelled, [&](ProviderRecord& r) { r.requestId = id; });
         if (below(2))
             control(ControlStatus::Success, {}, below(2) ? std::optional(RequestOutcome::Approved) : std::nullopt);
+        if (below(3) == 0)
+            control(ControlStatus::Success, {}, RequestOutcome::Denied);
     }
 
     std::mt19937 random_;
