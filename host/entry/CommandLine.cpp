@@ -9,6 +9,7 @@
 #include "host/process/StoreKeyRun.h"
 #include "host/process/guardian/Guardian.h"
 #include "host/process/guardian/Walls.h"
+#include "host/provider/programs/CodexSchema.h"
 #include "host/store/StoreKeyHelper.h"
 
 #include <csignal>
@@ -52,6 +53,16 @@ int storeKey(Words words, const Texts& texts)
     return done ? print(*done) : fail(texts, done.error(), failure);
 }
 
+// What it finds is for those who update the host, not about a host that doesn't start.
+int checkProviderSchema(Words words, const Texts&)
+{
+    const std::string folder(words[1]);
+    const Outcome checked = checkCodexSchema(folder);
+    if (!checked)
+        (void)writeAll(STDERR_FILENO, asBytes(fmt::format("{} ({})\n", folder, errorName(checked.error()))));
+    return checked ? 0 : 1;
+}
+
 int practiceAgent(Words, const Texts& texts)
 {
     const Outcome done = runPracticeAgent(STDIN_FILENO, STDOUT_FILENO);
@@ -81,7 +92,7 @@ constexpr Subcommand subcommands[] = {
     {"confined-agent", confinedAgent},
     {"confined-provider-probe", confinedProviderProbe, 2},
     {"offline-provider-probe", nullptr, 1},
-    {"check-provider-schema", nullptr, 1, 1},
+    {"check-provider-schema", checkProviderSchema, 1, 1},
     {"account-credential-helper", nullptr},
     {"store-key-helper", storeKeyHelper},
     {"store-key", storeKey},

@@ -1,7 +1,6 @@
 #include "host/entry/DaemonArguments.h"
 
 #include <sys/stat.h>
-#include <unistd.h>
 
 namespace korvo::host {
 namespace {
@@ -100,7 +99,7 @@ bool agentTools(Draft& draft, std::string_view text)
     return draft.agentTools || text == "off";
 }
 
-// What is wrong with a pin has an error of its own, from checkProviderPins.
+// What is wrong with a pin has an error of its own, which comes later.
 bool providerPin(Draft& draft, std::string_view text)
 {
     const std::size_t middle = std::min(text.find('='), text.size());
@@ -205,22 +204,6 @@ std::string_view missingService(const DaemonOptions& options)
     for (const auto& [name, isWanted] : wanted)
         if (isWanted)
             return name;
-    return {};
-}
-
-Outcome checkProviderPins(const std::vector<ProviderPin>& pins)
-{
-    std::set<std::string_view> seen;
-    for (const auto& [provider, executable] : pins) {
-        const bool known = provider == "claude" || provider == "codex" || provider == "opencode";
-        std::error_code missing;
-        const bool runnable = executable.starts_with('/') &&
-                              std::filesystem::canonical(executable, missing) == executable &&
-                              std::filesystem::is_regular_file(executable, missing) &&
-                              ::access(executable.c_str(), X_OK) == 0;
-        if (!known || !runnable || !seen.insert(provider).second)
-            return Error::InvalidProviderExecutable;
-    }
     return {};
 }
 

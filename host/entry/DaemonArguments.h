@@ -17,9 +17,6 @@ std::optional<DaemonArguments> readDaemonArguments(std::span<const std::string_v
 // What was asked for and this build can't do yet, by its option's name without the dashes. Empty when it can do all.
 std::string_view missingService(const DaemonOptions& options);
 
-// `InvalidProviderExecutable` unless each provider is named once, with the real path of a program that may be run.
-Outcome checkProviderPins(const std::vector<ProviderPin>& pins);
-
 // In the home folder, for `--default-state-dir`; the folders that it lies in are made. `InvalidStateDirectory` without
 // a home, `UnsafeStateDirectory`.
 Result<std::string> makeDefaultStateDirectory(const char* home);

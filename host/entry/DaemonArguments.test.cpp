@@ -77,27 +77,6 @@ TEST(DaemonArguments, AreRefusedWhenTheyDontFit)
         EXPECT_FALSE(read(line)) << line;
 }
 
-TEST(ProviderPins, NameEachProgramByItsRealPath)
-{
-    const testing::TemporaryFolder folder;
-    const std::string program = std::filesystem::canonical("/bin/true");
-    const std::string link = folder / "link";
-    std::filesystem::create_symlink(program, link);
-
-    EXPECT_TRUE(checkProviderPins({{"claude", program}, {"codex", program}}));
-    const std::vector<ProviderPin> refused[] = {
-        {{"claude", program}, {"claude", program}},
-        {{"other", program}},
-        {{"codex", link}},
-        {{"codex", "bin/true"}},
-        {{"codex", folder.path()}},
-        {{"codex", "/etc/passwd"}},
-        {{"codex", ""}},
-    };
-    for (const auto& pins : refused)
-        EXPECT_EQ(checkProviderPins(pins).error(), Error::InvalidProviderExecutable) << pins.back().executable;
-}
-
 TEST(DefaultStateDirectory, LiesInTheHomeFolder)
 {
     const testing::TemporaryFolder home;

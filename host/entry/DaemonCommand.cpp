@@ -8,6 +8,7 @@
 #include "host/platform/Resources.h"
 #include "host/platform/Signals.h"
 #include "host/process/StoreKeyRun.h"
+#include "host/provider/programs/ProgramSearch.h"
 #include "host/serve/Daemon.h"
 #include "host/serve/IncompatibleState.h"
 
@@ -122,7 +123,7 @@ int runDaemon(std::span<const std::string_view> words, const Texts& texts)
     DaemonOptions& options = arguments->options;
     if (const std::string_view missing = missingService(options); !missing.empty())
         return failNotInThisBuild(texts, missing);
-    if (const Outcome pinned = checkProviderPins(options.providerPins); !pinned)
+    if (const auto pinned = ExecutablePins::of(options.providerPins); !pinned)
         return fail(texts, pinned.error());
     if (arguments->defaultStateDirectory) {
         auto made = makeDefaultStateDirectory(std::getenv("HOME"));

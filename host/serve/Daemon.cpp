@@ -33,6 +33,7 @@ Outcome Daemon::start()
     TRY(openStore());
     TRY(markRunning());
     TRY(addServices());
+    TRY(addPrograms());
     TRY(listen());
     TRY(beginDiagnostics());
     guardSleep();
@@ -87,6 +88,19 @@ Outcome Daemon::addServices()
                                 .started = clock_.monotonicNanoseconds(),
                                 .connections = [this] { return clients_->figures(); },
                                 .loopPasses = [this] { return loop_->passes(); }});
+    return {};
+}
+
+Outcome Daemon::addPrograms()
+{
+    programPins_ = TRY(ExecutablePins::of(options_.providerPins));
+    workers_.emplace(*loop_);
+    providers_.emplace(ProviderRequests::Services{.workers = *workers_,
+                                                  .answers = *clients_,
+                                                  .store = *store_->connection,
+                                                  .random = random_,
+                                                  .pins = programPins_,
+                                                  .host = store_->identity.identifier});
     return {};
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "host/platform/Power.h"
+#include "host/process/Workers.h"
+#include "host/provider/programs/ProviderRequests.h"
 #include "host/request/CommandJournal.h"
 #include "host/request/OwnerConfirmations.h"
 #include "host/request/figures/RequestFigures.h"
@@ -47,6 +49,7 @@ private:
     Outcome openStore();
     Outcome markRunning();
     Outcome addServices();
+    Outcome addPrograms();
     Outcome listen();
     Outcome beginDiagnostics();
     void guardSleep();
@@ -83,6 +86,9 @@ private:
     std::optional<ClientServices> services_;
     std::vector<ListeningSocket> listeners_;
     std::optional<Clients> clients_;
+    ExecutablePins programPins_;
+    std::optional<ProviderRequests> providers_;
+    std::optional<Workers> workers_; // goes first, as its work uses all the others
 };
 
 } // namespace korvo::host

@@ -24,6 +24,7 @@ constexpr auto capabilities = std::to_array<std::string_view>({
     "durable_receipts",
     "envelope_v1",
     "receipt_wait",
+    "provider_models_v1",
     "compatibility_v1",
     "api_discovery_v1",
 });

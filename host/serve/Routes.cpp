@@ -75,6 +75,9 @@ void Daemon::addRoutes()
                                 .storeKey = store_->keyStatus,
                                 .stateDirectory = state_.folder().path()});
     });
+    on.serve(Method::HostCatalog, [this](Call& call) { return providers_->catalogue(call); });
+    on.serve(Method::HostProvider, [this](Call& call) { return providers_->installation(call); });
+    on.serve(Method::HostModels, [this](Call& call) { return providers_->models(call); });
     on.serve(Method::HostRename, [this](Call& call) { return renameHost(call, *commands_); });
     on.serve(Method::HostPause, [this](Call& call) { return pauseHost(call, *commands_); });
     for (const Method start : {Method::SessionStart, Method::SessionResume})

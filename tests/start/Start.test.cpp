@@ -151,6 +151,7 @@ TEST_F(Start, SaysWhyItCant)
         {"StoreHeaderInvalid", "host.store is damaged", {"--state-dir", place / "damaged"}},
         {"ListenerFailed", "the path is short enough", {"--state-dir", place / std::string(100, 's').c_str()}},
         {"InvalidProviderExecutable", "once per provider", {"--state-dir", state, "--provider-executable", "claude=x"}},
+        {"FileNotFound", "/schemas (", {"check-provider-schema", place / "schemas"}},
         {"InvalidStoreKeyCommand", "Use korvo-host", {"store-key", "export", "--state-dir", state, "--file", "key"}},
         {"RelayNotInThisBuild", "could not start", {"--state-dir", place / "new", "--relay", "https://relay"}},
         {"RotateKeysNotInThisBuild", "could not start", {"rotate-keys", "--state-dir", place / "new"}},

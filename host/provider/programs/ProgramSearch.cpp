@@ -131,17 +131,23 @@ std::string refusalAction(std::string_view name, const ExecutableCandidate& cand
 
 } // namespace
 
-Outcome ExecutablePins::set(std::string_view option)
+Result<ExecutablePins> ExecutablePins::of(std::span<const ProviderPin> pins)
 {
-    const std::size_t equals = option.find('=');
-    const auto place = pinPlace(option.substr(0, equals));
-    if (equals == std::string_view::npos || !place || !paths_[*place].empty())
+    ExecutablePins all;
+    for (const ProviderPin& pin : pins)
+        TRY(all.set(pin));
+    return all;
+}
+
+Outcome ExecutablePins::set(const ProviderPin& pin)
+{
+    const auto place = pinPlace(pin.provider);
+    if (!place || !paths_[*place].empty())
         return Error::InvalidProviderExecutable;
-    std::string path(option.substr(equals + 1));
-    const auto program = isAbsolutePathText(path) ? openCandidate(path) : std::nullopt;
-    if (!program || program->realPath != path)
+    const auto program = isAbsolutePathText(pin.executable) ? openCandidate(pin.executable) : std::nullopt;
+    if (!program || program->realPath != pin.executable)
         return Error::InvalidProviderExecutable;
-    paths_[*place] = std::move(path);
+    paths_[*place] = pin.executable;
     return {};
 }
 

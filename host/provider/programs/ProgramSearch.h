@@ -2,6 +2,7 @@
 
 #include "host/provider/programs/GrokProgram.h"
 #include "host/provider/programs/Installation.h"
+#include "host/state/DaemonOptions.h"
 
 #include <array>
 
@@ -11,7 +12,9 @@ namespace korvo::host {
 // The programs that the person chose with `--provider-executable claude=/absolute/path`. No other takes their place.
 class ExecutablePins {
 public:
-    Outcome set(std::string_view option); // `InvalidProviderExecutable`
+    // `InvalidProviderExecutable` unless each provider is named once, with the real path of a program that may be run.
+    static Result<ExecutablePins> of(std::span<const ProviderPin> pins);
+    Outcome set(const ProviderPin& pin);
 
     const std::string* find(std::string_view name) const; // nullptr for those that weren't chosen
 

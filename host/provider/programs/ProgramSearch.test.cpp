@@ -64,7 +64,7 @@ TEST_F(ProgramSearchTest, TellsEveryInstallationInItsOwnEntry)
     EXPECT_EQ(find("grok").state, InstallationState::Incompatible);
     EXPECT_TRUE(find("grok").startBlocked);
 
-    ASSERT_TRUE(pins.set("codex=" + second));
+    ASSERT_TRUE(pins.set({"codex", second}));
     EXPECT_EQ(find("codex").executable, second);
     files::remove(second);
     EXPECT_EQ(find("codex").state, InstallationState::Missing);
@@ -93,17 +93,20 @@ TEST_F(ProgramSearchTest, RefusesPinsThatDontNameAProgramExactly)
 {
     const std::string program = put("one/codex");
     files::create_symlink(program, folder.path() / "link");
-    const std::string refused[] = {"codex",
-                                   "codex=",
-                                   "gemini=" + program,
-                                   "codex=relative",
-                                   "codex=" + (folder / "link"),
-                                   "codex=" + (folder / "absent"),
-                                   "codex=" + folder.path().string()};
-    for (const std::string& option : refused)
-        EXPECT_EQ(pins.set(option).error(), Error::InvalidProviderExecutable) << option;
-    EXPECT_TRUE(pins.set("codex=" + program));
-    EXPECT_EQ(pins.set("codex=" + program).error(), Error::InvalidProviderExecutable);
+    const ProviderPin sound{"codex", program};
+    const std::vector<ProviderPin> refused[] = {
+        {{"codex", ""}},
+        {{"gemini", program}},
+        {{"codex", "relative"}},
+        {{"codex", folder / "link"}},
+        {{"codex", folder / "absent"}},
+        {{"codex", folder.path()}},
+        {{"codex", "/etc/passwd"}},
+        {sound, sound},
+    };
+    for (const auto& each : refused)
+        EXPECT_EQ(ExecutablePins::of(each).error(), Error::InvalidProviderExecutable) << each.back().executable;
+    EXPECT_TRUE(ExecutablePins::of(std::vector{sound, ProviderPin{"claude", program}}));
 }
 
 TEST_F(ProgramSearchTest, LooksInNoMoreThan128Folders)

@@ -205,7 +205,7 @@ TEST(SessionExecutable, IsTheHostsChoiceOrThePersons)
     EXPECT_EQ(resolve(ProviderKind::Codex, "/other").value(), "/other");
     EXPECT_EQ(resolve(ProviderKind::Claude, {}).error(), Error::ProviderNotReady);
     EXPECT_EQ(resolve(ProviderKind::Acp, {}).value(), std::nullopt);
-    ASSERT_TRUE(pins.set("codex=" + codex));
+    ASSERT_TRUE(pins.set({"codex", codex}));
     EXPECT_EQ(resolve(ProviderKind::Codex, "/other").error(), Error::ProviderExecutableMismatch);
     EXPECT_EQ(resolve(ProviderKind::Codex, codex).value(), codex);
 
