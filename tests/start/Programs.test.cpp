@@ -5,6 +5,7 @@
 
 #include <csignal>
 #include <gtest/gtest.h>
+#include <poll.h>
 
 // What the real daemon tells of the agent programs on this computer.
 namespace korvo {
@@ -26,7 +27,7 @@ protected:
                                     exit 0
                                     [auth]
                                     exit 0)");
-        testing::putStandInAgent(programs / "codex", "> this one never ends");
+        testing::putStandInAgent(programs / "kimi", "# this one never answers");
         testing::putStandInAgent(programs / "goose",
                                  R"(< "method":"initialize"
                                     > {"jsonrpc":"2.0","id":"korvo-initialize-v1","result":{"protocolVersion":1,)"
@@ -58,7 +59,7 @@ TEST_F(Programs, AreToldWithTheirStateAndModels)
 {
     const auto daemon = serve();
     const std::string all = ask(R"("op":"host.catalog")");
-    for (const char* const name : {"claude", "codex", "goose"})
+    for (const char* const name : {"claude", "goose", "kimi"})
         EXPECT_TRUE(all.contains("\"executable\":\"" + (programs / name) + '"')) << all;
 
     const struct {
@@ -82,13 +83,16 @@ TEST_F(Programs, AreToldWithTheirStateAndModels)
 TEST_F(Programs, ThatHangKeepNobodyWaiting)
 {
     const auto daemon = serve({"--provider-executable", "claude=" + (programs / "goose")});
-    LocalClient waiting(state + "/host.sock");
-    waiting.send(R"({"id":"1","op":"host.provider","name":"codex"})");
+    std::deque<LocalClient> waiting; // one after the other, for 4 seconds each
+    for (int index = 0; index < 5; ++index)
+        waiting.emplace_back(state + "/host.sock").send(R"({"id":"1","op":"host.provider","name":"kimi"})");
 
     const std::string all = ask(R"("op":"host.catalog")");
     EXPECT_TRUE(all.contains(R"("id":"claude","provider":"claude","executable_name":"claude","arguments":[],)"
                              R"("executable":")" + (programs / "goose") + '"'))
         << all;
+    pollfd last{.fd = waiting.back().descriptor(), .events = POLLIN, .revents = 0};
+    EXPECT_EQ(::poll(&last, 1, 0), 0);
     daemon->signal(SIGTERM);
     EXPECT_EQ(daemon->wait(), 0);
 }
