@@ -139,25 +139,18 @@ TEST(RecordReader, RefusesEachFaultByItsName)
         {R"({"provider":"claude","kind":"message"})", "InvalidRecord"},
         {R"({"version":1,"provider":"Claude","kind":"message"})", "InvalidRecord"},
         {R"({"version":1,"provider":"claude","kind":2})", "InvalidRecord"},
-        {message(R"("tool_status":"done")"), "InvalidRecord"},
         // Texts and identifiers
         {message(R"("turn_id":null,"name":"")"), "read"},
-        {message(R"("turn_id":"")"), "InvalidRecord"},
-        {message(R"("turn_id":")" + id256 + "\""), "read"},
-        {message(R"("turn_id":")" + id256 + "i\""), "InvalidRecord"},
-        {message(R"("turn_id":"a\u0000")"), "InvalidRecord"},
         {message(R"("session_id":")" + id256 + "i\""), "InvalidRecord"},
         {message(R"("content_id":")" + hex64 + "\""), "read"},
         {message(R"("content_id":")" + std::string(64, 'A') + "\""), "InvalidRecord"},
         {R"({"version":1,"provider":"codex","kind":"message","content_id":"any"})", "read"},
-        {message(R"("risk_action":")" + std::string(65, 'r') + "\""), "InvalidRecord"},
         // Numbers
         {message(R"("block_index":4294967296)"), "InvalidRecord"},
         {message(R"("request_number":-9223372036854775808)"), "read"},
         {message(R"("provider_record_bytes":-0)"), "read"},
         {message(R"("at":0)"), "InvalidRecord"},
         {message(R"("at":1e3)"), "InvalidRecord"},
-        {message(R"("server_side":1)"), "InvalidRecord"},
         // What a kind needs, and what only some may have
         {line(R"("kind":"question")"), "InvalidRecord"},
         {line(R"("kind":"approval_cancelled","request_id":"r")"), "read"},
@@ -193,6 +186,45 @@ TEST(RecordReader, RefusesEachFaultByItsName)
     };
     for (const auto& each : cases)
         EXPECT_EQ(refusal(each.line), each.result) << each.line.substr(0, 200);
+}
+
+TEST(RecordReader, HoldsEachMemberToItsRule)
+{
+    const auto refusalOf = [](std::string_view name, std::string_view value) {
+        return refusal(line(fmt::format(R"("kind":"status","{}":{})", name, value)));
+    };
+    const struct {
+        const char* name;
+        std::size_t least, most;
+    } texts[] = {
+        {"turn_id", 1, 256}, {"event_id", 1, 256}, {"message_id", 1, 256}, {"parent_tool_id", 1, 256},
+        {"tool_id", 1, 256}, {"request_id", 1, 256},
+        {"session_id", 0, 256}, {"decided_by", 0, 256}, {"answer", 0, 4096}, {"review_reason", 0, 512},
+        {"risk_reason", 0, 512}, {"risk_action", 0, 64}, {"path", 0, 1024},
+    };
+    for (const auto& [name, least, most] : texts) {
+        EXPECT_EQ(refusalOf(name, R"("")"), least == 0 ? "read" : "InvalidRecord") << name;
+        EXPECT_EQ(refusalOf(name, '"' + std::string(most, 't') + '"'), "read") << name;
+        EXPECT_EQ(refusalOf(name, '"' + std::string(most + 1, 't') + '"'), "InvalidRecord") << name;
+        EXPECT_EQ(refusalOf(name, R"("a\u0000")"), "InvalidRecord") << name;
+        EXPECT_EQ(refusalOf(name, "1"), "InvalidRecord") << name;
+    }
+    for (const char* word :
+         {"scope", "role", "phase", "tool_status", "control_status", "origin", "mode", "outcome", "risk"}) {
+        EXPECT_EQ(refusalOf(word, "null"), "read") << word;
+        EXPECT_EQ(refusalOf(word, R"("done")"), "InvalidRecord") << word;
+        EXPECT_EQ(refusalOf(word, "0"), "InvalidRecord") << word;
+    }
+    for (const char* flag : {"server_side", "decided_locally", "can_approve"})
+        EXPECT_EQ(refusalOf(flag, "1"), "InvalidRecord") << flag;
+    for (const char* text : {"name", "text"})
+        EXPECT_EQ(refusalOf(text, "1"), "InvalidRecord") << text;
+    for (const char* number : {"provider_record_bytes", "request_number", "block_index", "exit_status", "at"}) {
+        EXPECT_EQ(refusalOf(number, "1"), "read") << number;
+        EXPECT_EQ(refusalOf(number, "1.0"), "InvalidRecord") << number;
+        EXPECT_EQ(refusalOf(number, "18446744073709551616"), "InvalidRecord") << number;
+        EXPECT_EQ(refusalOf(number, R"("1")"), "InvalidRecord") << number;
+    }
 }
 
 TEST(RecordReader, KeepsDataAsItStands)
