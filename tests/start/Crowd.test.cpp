@@ -14,12 +14,17 @@ using testing::LocalClient;
 constexpr const char* hello = R"({"id":"1","op":"hello"})";
 constexpr std::size_t places = 128;
 
+ByteVector envelopeOf(std::string_view request)
+{
+    ByteVector envelope(core::envelopeHeaderLength + request.size());
+    EXPECT_TRUE(core::encodeEnvelope({.payload = asBytes(request), .kind = 1}, envelope));
+    return envelope;
+}
+
 // Sends requests for as long as the host takes them, and reads no reply.
 void flood(LocalClient& client)
 {
-    const std::string request = R"({"id":"f","op":"api.describe","method":"session.start"})";
-    ByteVector envelope(core::envelopeHeaderLength + request.size());
-    ASSERT_TRUE(core::encodeEnvelope({.payload = asBytes(request), .kind = 1}, envelope));
+    const ByteVector envelope = envelopeOf(R"({"id":"f","op":"api.describe","method":"session.start"})");
     std::size_t sent = 0;
     while (sent < 1'000'000 &&
            ::send(client.descriptor(), envelope.data(), envelope.size(), MSG_DONTWAIT | MSG_NOSIGNAL) ==
@@ -50,8 +55,21 @@ TEST(Crowd, NobodyWaitsForWhoMisbehaves)
         clients[index]->send(hello);
         clients[index].reset(); // without waiting for the answer
     }
+
+    // The others send three requests at once, cut in two anywhere, and get their answers in order.
+    ByteVector requests;
+    for (const std::string_view id : {"x", "y", "z"})
+        for (const Byte byte : envelopeOf(fmt::format(R"({{"id":"{}","op":"hello"}})", id)))
+            requests.push_back(byte);
+    const auto cut = [&](std::size_t index) { return requests.size() * (index - 99) / (places - 99); };
     for (std::size_t index = 100; index < places; ++index)
-        EXPECT_TRUE(clients[index]->call(hello).starts_with(R"({"id":"1","ok":true)")) << index;
+        clients[index]->sendBytes(Bytes(requests).first(cut(index)));
+    for (std::size_t index = 100; index < places; ++index)
+        clients[index]->sendBytes(Bytes(requests).subspan(cut(index)));
+    for (std::size_t index = 100; index < places; ++index)
+        for (const std::string_view id : {"x", "y", "z"})
+            EXPECT_TRUE(clients[index]->receive()->payload.starts_with(fmt::format(R"({{"id":"{}","ok":true)", id)))
+                << index;
 
     // The places of those who left are free again, once the host has seen them go.
     for (std::size_t index = 80; index < 100; ++index) {
