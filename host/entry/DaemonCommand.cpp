@@ -8,6 +8,7 @@
 #include "host/platform/Resources.h"
 #include "host/platform/Signals.h"
 #include "host/process/StoreKeyRun.h"
+#include "host/process/guardian/GuardianHandles.h"
 #include "host/provider/programs/ProgramSearch.h"
 #include "host/serve/Daemon.h"
 #include "host/serve/IncompatibleState.h"
@@ -37,7 +38,7 @@ void tellOfNewKey(const Texts& texts, const StateFolder& state)
     if (!header || !*header)
         return;
     const auto& [provider, keyId] = std::tie((*header)->provider, (*header)->keyId);
-    tell(texts.say(Message::storeKeyMade, {nameOf(provider), describeStoreKeyLocation(state, provider, keyId)}));
+    tell(texts.say(Message::storeKeyMade, {korvo::nameOf(provider), describeStoreKeyLocation(state, provider, keyId)}));
     if (provider == StoreKeyProvider::KeyFile)
         tell(texts[Message::storeKeyInFile]);
 }
@@ -108,7 +109,7 @@ Outcome serve(const DaemonOptions& options, const Texts& texts, StartupFailure& 
     if (unknownFormat)
         return refuseAll(state.folder(), *unknownFormat, texts, failure);
     TRY(served);
-    return state.recordStop({});
+    return state.recordStop(TRY(korvo_host_guardian_list()));
 }
 
 } // namespace

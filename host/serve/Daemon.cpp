@@ -2,8 +2,10 @@
 
 #include "host/platform/Signals.h"
 #include "host/process/StoreKeyRun.h"
+#include "host/process/guardian/GuardianHandles.h"
 #include "host/request/HostEvent.h"
 #include "host/session/CommandPruning.h"
+#include "host/state/HandoffLeases.h"
 
 namespace korvo::host {
 namespace {
@@ -30,6 +32,8 @@ Daemon::~Daemon()
 Outcome Daemon::start()
 {
     loop_ = TRY(EventLoop::open(clock_));
+    // Guardians without a daemon end their agents after a while. Checking a large store may take longer than that.
+    TRY(korvo_host_guardian_authority_begin());
     TRY(openStore());
     TRY(markRunning());
     TRY(addServices());
@@ -60,6 +64,8 @@ Outcome Daemon::openStore()
 
 Outcome Daemon::markRunning()
 {
+    if (const auto& lastRun = state_.lastRun())
+        TRY(checkHandoffLeases(*lastRun, state_.folder().folder(), *store_->connection));
     return state_.markRunning(store_->identity, random_);
 }
 
