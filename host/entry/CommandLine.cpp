@@ -5,6 +5,7 @@
 #include "host/entry/StoreKeyCommand.h"
 #include "host/entry/Usage.h"
 #include "host/platform/Signals.h"
+#include "host/process/OfflineProbe.h"
 #include "host/process/PracticeAgent.h"
 #include "host/process/StoreKeyRun.h"
 #include "host/process/guardian/Guardian.h"
@@ -39,6 +40,15 @@ int confinedAgent(Words words, const Texts&)
 int confinedProviderProbe(Words words, const Texts&)
 {
     return runConfinedProbe(words);
+}
+
+// Goes on as the program, so that what is said here is only of a failure.
+int offlineProviderProbe(Words words, const Texts& texts)
+{
+    constexpr int notStarted = 150; // programs hardly end with it themselves
+    korvo_host_probe_exec({words.begin() + 1, words.end()});
+    (void)fail(texts, Error::ProviderProbeFailed);
+    return notStarted;
 }
 
 int storeKeyHelper(Words words, const Texts&)
@@ -91,7 +101,7 @@ constexpr Subcommand subcommands[] = {
     {"guardian", guardian},
     {"confined-agent", confinedAgent},
     {"confined-provider-probe", confinedProviderProbe, 2},
-    {"offline-provider-probe", nullptr, 1},
+    {"offline-provider-probe", offlineProviderProbe, 1},
     {"check-provider-schema", checkProviderSchema, 1, 1},
     {"account-credential-helper", nullptr},
     {"store-key-helper", storeKeyHelper},

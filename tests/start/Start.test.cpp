@@ -215,6 +215,18 @@ TEST_F(Start, ShowsTheUsageForWrongWords)
     EXPECT_EQ(std::ranges::count(run({"--help"}, "ja")->readToEnd(), '\n'), std::ranges::count(help, '\n'));
 }
 
+TEST_F(Start, LooksAtProgramsWithoutTheNetwork)
+{
+    const std::string script = "import socket\n"
+                               "try: socket.socket()\n"
+                               "except PermissionError: exit(7)\n";
+    EXPECT_EQ(run({"offline-provider-probe", "/usr/bin/python3", "-c", script})->wait(), 7);
+
+    auto refused = run({"offline-provider-probe", "/no/such/program"});
+    EXPECT_EQ(refused->wait(), 150);
+    EXPECT_TRUE(refused->errors().ends_with(" (ProviderProbeFailed)\n")) << refused->errors();
+}
+
 TEST_F(Start, TakesItsKeyBack)
 {
     stop(*serve());
