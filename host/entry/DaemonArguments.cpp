@@ -199,7 +199,6 @@ std::string_view missingService(const DaemonOptions& options)
         {"direct-peers", options.directPeers},
         {"a2a-listen", options.gatewayPort.has_value()},
         {"contact-setup", options.contactSetup.has_value()},
-        {"session-confinement", options.sessionConfinement != SessionConfinement::none},
     };
     for (const auto& [name, isWanted] : wanted)
         if (isWanted)

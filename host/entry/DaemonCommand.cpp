@@ -7,11 +7,14 @@
 #include "host/platform/Release.h"
 #include "host/platform/Resources.h"
 #include "host/platform/Signals.h"
+#include "host/process/Confinement.h"
 #include "host/process/StoreKeyRun.h"
 #include "host/process/guardian/GuardianHandles.h"
+#include "host/process/guardian/Walls.h"
 #include "host/provider/programs/ProgramSearch.h"
 #include "host/serve/Daemon.h"
 #include "host/serve/IncompatibleState.h"
+#include "host/serve/Listening.h"
 
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -109,7 +112,31 @@ Outcome serve(const DaemonOptions& options, const Texts& texts, StartupFailure& 
     if (unknownFormat)
         return refuseAll(state.folder(), *unknownFormat, texts, failure);
     TRY(served);
-    return state.recordStop(TRY(korvo_host_guardian_list()));
+    auto guardians = TRY(korvo_host_guardian_list());
+    if (guardians.empty())
+        removeFolderOfWalledAgents(state.folder());
+    return state.recordStop(std::move(guardians));
+}
+
+// Sessions are promised walls only where they can be built. Gives back why they can't, the same in every language.
+std::string_view settleConfinement(const DaemonOptions& options)
+{
+    switch (options.sessionConfinement) {
+    case SessionConfinement::none: return {};
+    case SessionConfinement::project: return "project needs macOS; use state or none";
+    case SessionConfinement::state: break;
+    }
+    if (tryWalls() && korvo_host_session_confinement_level(options.stateDirectory, 1))
+        return {};
+    return "needs bubblewrap and user namespaces, and this system does not offer them";
+}
+
+int refuseConfinement(std::string_view reason)
+{
+    const std::string report = fmt::format("korvo-host: --session-confinement {}; nothing was started ({})\n", reason,
+                                           errorName(Error::SessionConfinementUnavailable));
+    (void)writeAll(STDERR_FILENO, asBytes(report));
+    return 1;
 }
 
 } // namespace
@@ -132,6 +159,9 @@ int runDaemon(std::span<const std::string_view> words, const Texts& texts)
             return fail(texts, made.error());
         options.stateDirectory = std::move(*made);
     }
+
+    if (const std::string_view reason = settleConfinement(options); !reason.empty())
+        return refuseConfinement(reason);
 
     ::umask(077);
     StartupFailure failure{.stateDirectory = options.stateDirectory};

@@ -122,12 +122,15 @@ void Daemon::pruneCommands()
 
 Outcome Daemon::listen()
 {
-    const auto open = [this](std::string name, Requester::Road road) -> Outcome {
-        listeners_.push_back(TRY(ListeningSocket::open(state_.folder(), std::move(name))));
+    const auto accept = [this](Result<ListeningSocket> listener, Requester::Road road) -> Outcome {
+        listeners_.push_back(TRY(std::move(listener)));
         return clients_->acceptFrom(listeners_.back().descriptor(), road);
     };
-    TRY(open("host.sock", Requester::Road::local));
-    return open("agent.sock", Requester::Road::agent);
+    TRY(accept(ListeningSocket::open(state_.folder(), "host.sock"), Requester::Road::local));
+    TRY(accept(ListeningSocket::open(state_.folder(), "agent.sock"), Requester::Road::agent));
+    if (options_.sessionConfinement == SessionConfinement::none)
+        return {};
+    return accept(ListeningSocket::openForWalledAgents(state_.folder()), Requester::Road::agent);
 }
 
 Outcome Daemon::beginDiagnostics()

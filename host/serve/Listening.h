@@ -12,6 +12,10 @@ public:
     // Replaces one that an earlier run left. `UnsafeStateFile` for anything else of that name, `ListenerFailed`.
     static Result<ListeningSocket> open(const StateFolder& folder, std::string name);
 
+    // For agents behind walls: "agent.sock" in the folder "agent", which holds nothing else. They are given the folder,
+    // as a socket alone would be lost to them once the next daemon makes its own.
+    static Result<ListeningSocket> openForWalledAgents(const StateFolder& folder);
+
     ListeningSocket(ListeningSocket&& other) noexcept
         : folder_(std::exchange(other.folder_, nullptr)), name_(std::move(other.name_)), socket_(std::move(other.socket_))
     {
@@ -31,6 +35,9 @@ private:
     std::string name_;
     FileDescriptor socket_;
 };
+
+// Removes the folder of the walled-in agents, once none of them lives on. One with anything else in it stays.
+void removeFolderOfWalledAgents(const StateFolder& folder);
 
 // Ends the loop some time after the process was asked to stop.
 class StopWatch {

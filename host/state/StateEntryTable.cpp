@@ -49,7 +49,7 @@ bool isPlainName(std::string_view name)
 bool isExpectedAtTop(std::string_view name, EntryKind kind, bool ends)
 {
     if (kind == EntryKind::directory)
-        return name == "assets" || name == "processes" || (name == "workspaces" && ends);
+        return name == "agent" || name == "assets" || name == "processes" || (name == "workspaces" && ends);
     return isOneOf(files, name) ||
         std::ranges::any_of(numberedFiles, [&](std::string_view prefix) { return isNumbered(name, prefix); });
 }

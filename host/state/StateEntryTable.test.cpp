@@ -15,6 +15,7 @@ TEST(StateEntryTable, KnowsOnlyWhatTheHostMakes)
         "assets/" + id + "/" + id + "/photo.png", "assets/agent-plugin/skills/korvo-agent/SKILL.md",
     };
     const std::string folders[] = {
+        "agent",
         "assets",
         "processes",
         "assets/" + id,
