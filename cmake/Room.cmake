@@ -50,7 +50,7 @@ function(korvo_room)
 
     if(testing_sources)
         add_library(${name}-testing STATIC EXCLUDE_FROM_ALL ${testing_sources})
-        target_link_libraries(${name}-testing PUBLIC ${name})
+        target_link_libraries(${name}-testing PUBLIC ${name} PRIVATE ${room_LIBRARIES})
         target_precompile_headers(${name}-testing REUSE_FROM korvo-standard)
     endif()
 
