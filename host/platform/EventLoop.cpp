@@ -18,9 +18,10 @@ constexpr std::int64_t notSet = std::numeric_limits<std::int64_t>::max();
 
 std::uint32_t askedEvents(Readiness wanted)
 {
-    std::uint32_t events = EPOLLRDHUP;
+    std::uint32_t events = 0;
+    // The end of the other's output is for readers only: it stays, and would wake a writer who waits for room at once.
     if (has(wanted, Readiness::readable))
-        events |= EPOLLIN;
+        events |= EPOLLIN | EPOLLRDHUP;
     if (has(wanted, Readiness::writable))
         events |= EPOLLOUT;
     if (has(wanted, Readiness::edges))

@@ -63,6 +63,19 @@ TEST_F(EventLoopTest, TellsOnlyWhatIsWantedOfADescriptor)
     EXPECT_LE(calls.size(), 3u) << "a closed connection that nobody asks about must not keep the loop busy";
 }
 
+TEST_F(EventLoopTest, AWriterIsNotWokenByTheEndOfTheOthersOutput)
+{
+    SocketPair pair;
+    while (::write(pair.near.get(), "x", 1) == 1) {}
+    auto watch = loop->watch(pair.near.get(), Readiness::writable, [&](Readiness) { calls += 'w'; });
+    ASSERT_EQ(::shutdown(pair.far.get(), SHUT_WR), 0);
+    pass();
+    EXPECT_EQ(calls, "");
+    pair.far.reset();
+    pass();
+    EXPECT_EQ(calls, "w") << "but by the end of the connection";
+}
+
 TEST_F(EventLoopTest, AWatchMayEndItselfAndOthersInItsCall)
 {
     SocketPair one;

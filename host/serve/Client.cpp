@@ -90,6 +90,7 @@ void Client::serve()
     const Correlation correlation{envelope.correlation.value};
     std::array<Byte, 16'384> scratch;
     Arena arena(scratch, std::pmr::new_delete_resource());
+    answered_ = admission_ == Admission::beyondCapacity; // whatever this request is, there will be no other
 
     if (services_.refuseAll) {
         const auto text = services_.refuseAll(payload, arena);
@@ -120,7 +121,6 @@ void Client::serve()
     if (call.onlyJudged) {
         const auto refused = services_.dispatcher.check(call);
         const auto text = writeErrorReply(arena, call.request.id, refused ? Error::HostCapacity : refused.error());
-        answered_ = true;
         text ? reply(correlation, call.request.id, *text, false) : end();
         return;
     }
@@ -196,7 +196,8 @@ void Client::reply(const Correlation& correlation, std::string_view request, std
         waitForMore();
         return;
     }
-    deadline_.at(services_.loop.now() + replyTime);
+    if (!answered_) // who has no place keeps the short time that it was given
+        deadline_.at(services_.loop.now() + replyTime);
     send();
 }
 

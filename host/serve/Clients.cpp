@@ -5,6 +5,7 @@
 #include "host/request/Reply.h"
 #include "host/request/RequestReader.h"
 #include "host/request/figures/ServiceFigures.h"
+#include "host/serve/Dispatcher.h"
 
 #include <cerrno>
 
@@ -102,7 +103,7 @@ void Clients::answer(const ReplyAddress& address, std::string_view reply)
 void Clients::answer(const ReplyAddress& address, std::string_view reply, std::optional<Error> error)
 {
     if (const auto place = clients_.find(address.connection); place != clients_.end())
-        place->second->answerLater(address.correlation, reply, true, error);
+        place->second->answerLater(address.correlation, reply, !error || !isStoreTrouble(*error), error);
 }
 
 void Clients::refuse(const ReplyAddress& address, Error error, bool notDispatched, const ErrorDetail& detail)

@@ -120,6 +120,9 @@ TEST_F(ClientsTest, TellsWhoComesTooLateThatThereIsNoRoom)
     LocalClient late(path);
     EXPECT_EQ(late.call(status), noRoom);
     EXPECT_FALSE(late.receive());
+    LocalClient unreadable(path);
+    EXPECT_EQ(unreadable.call("nonsense"), R"({"id":null,"ok":false,"error":"InvalidRequest"})");
+    EXPECT_FALSE(unreadable.receive()) << "it must not keep the place from which others are refused";
 
     // A place that is left is taken by the next one.
     all.front()->sendBytes(asBytes("no envelope at all, whatever it says"));

@@ -13,6 +13,11 @@ bool saysNothingOfStore(Method method)
 
 } // namespace
 
+bool isStoreTrouble(Error error)
+{
+    return error == Error::PublicationPending || errorName(error).starts_with("Storage");
+}
+
 Outcome Dispatcher::check(Call& call) const
 {
     for (const Gate& gate : gates_)
@@ -61,10 +66,7 @@ Result<Dispatched> Dispatcher::dispatch(Call& call) const
     const auto command = call.request.commandId;
     const bool mayHaveHappened = call.dispatched || (command && isInFlight && isInFlight(*command));
     const Answer refusal(TRY(writeErrorReply(call.arena, call.request.id, answer.error(), !mayHaveHappened, call.detail)));
-    // A store in trouble is told at once: what would the client wait for?
-    const bool isTrouble =
-        answer.error() == Error::PublicationPending || errorName(answer.error()).starts_with("Storage");
-    return Dispatched{refusal, handled && !isTrouble && !saysNothingOfStore(call.request.op)};
+    return Dispatched{refusal, handled && !isStoreTrouble(answer.error()) && !saysNothingOfStore(call.request.op)};
 }
 
 } // namespace korvo::host

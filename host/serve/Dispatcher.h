@@ -11,6 +11,9 @@
 
 namespace korvo::host {
 
+// A store in trouble is told at once: what would the client wait for?
+bool isStoreTrouble(Error error);
+
 struct Dispatched {
     Answer answer;
     bool tellsOfStore; // it may speak of changes that the store has made
