@@ -79,8 +79,10 @@ bool HostAuthority::isGuardian(pid_t process) const
 
 bool HostAuthority::mayRule(pid_t process) const
 {
+    // Session 0: its leader can't be seen from here, as in a container that was entered from outside. The line of
+    // ancestors tells enough of such a process.
     const auto start = korvo_host_process_snapshot(process);
-    if (!start || start->session <= 0 || isGuardian(start->session))
+    if (!start || start->session < 0 || (start->session > 0 && isGuardian(start->session)))
         return false;
     Ancestry line(*start);
     for (int step = 0; step < mostAncestors; ++step) {
