@@ -1,0 +1,32 @@
+#pragma once
+
+#include "core/records/provider/ItemIdentity.h"
+#include "host/provider/LineTranslator.h"
+
+#include <string>
+
+namespace korvo::host {
+
+// What the host remembers of a running agent program between two pieces of its output, beside the turn tracker in its
+// session's slot. It follows the store: what a transaction changed is put here once that has committed.
+struct AgentRuntime {
+    AgentKind kind{};
+    std::string project;
+    std::string conversation; // the agent's own id of it; empty until it's known
+    std::string turn;         // the command that began the present turn, or the last one; empty before the first
+    std::string permission;   // the mode in force; empty when the agent program has its own
+    TranslationState translation;
+    core::StreamMemo items;
+
+    bool isReady = false;          // the opening exchange is complete
+    bool isStopping = false;       // it is being ended: nothing new is begun
+    bool interrupted = false;      // somebody has stopped a turn of it
+    bool awaitsAgent = false;      // it said that it waits for its provider or for others
+    bool hasUncertainInput = false; // an input may or may not have reached it, so that it takes no other
+
+    // Of a version that wasn't reviewed.
+    std::string version;
+    std::string reviewedVersion;
+};
+
+} // namespace korvo::host

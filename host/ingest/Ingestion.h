@@ -1,0 +1,86 @@
+#pragma once
+
+#include "host/ingest/AgentRuntime.h"
+#include "host/request/Call.h"
+#include "host/session/SessionSlot.h"
+#include "host/store/StoreKeys.h"
+
+// The one way by which something that an agent said or did, or the host about it, becomes lasting: events that clients
+// read, requests, attention, tools, the session's state. It all stands or falls with the caller's transaction.
+//
+//     auto change = TRY(Transaction::begin(store));
+//     ProviderUpdate update = TRY(enterProviderIngestion(ingestion, session, output, now, arena));
+//     TRY(change.commit());
+//     applyProviderUpdate(std::move(update), session, …);
+namespace korvo {
+class RandomSource;
+}
+
+namespace korvo::host {
+
+class Store;
+
+// One piece of an agent's output, translated; or records of the host's own.
+struct AgentOutput {
+    // What the records were read from. Its digest tells a piece that comes again after a crash, which then changes
+    // nothing, from another one in its place. For the host's own records: a label and an id that is always the same.
+    std::string_view bytes;
+    std::span<const ProviderRecord> records;
+    bool isRefusal = false; // the host has refused a request of the agent, and these records say so
+};
+
+// A live session as ingestion sees it.
+struct IngestedSession {
+    SessionSlot& slot; // of an agent
+    AgentRuntime& runtime;
+};
+
+// What the session's memory takes over after the commit, and what others have to hear of it.
+struct ProviderUpdate {
+    bool isEmpty = true; // nothing was recorded
+    TurnTracker tracker;
+    std::int64_t lastSequence = 0;
+    core::StreamMemo items;
+    std::optional<std::string> conversation = {}; // the agent has told its id of it
+
+    bool interrupted = false;
+    bool awaitsAgent = false;
+    bool completedTurn = false;
+    bool hasRefusals = false;       // refusals wait in `provider_requests` for the agent to be told
+    bool attentionChanged = false;  // the person's list has another entry, or one less
+    bool notesChanged = false;      // the agent above is to be told something
+    std::uint64_t recordsAdded = 0;
+    std::uint64_t pushesQueued = 0;
+};
+
+// The services of all sessions. They outlive it.
+class Ingestion {
+public:
+    struct Services {
+        Store& store;
+        const StoreKeyMaterial& keys;
+        RandomSource& random;
+        const HostId& host;
+        std::string stateFolder; // agents have no business there
+    };
+    explicit Ingestion(Services services) : services_(std::move(services)) {}
+
+    const Services& services() const { return services_; }
+
+private:
+    Services services_;
+};
+
+// Only within a write transaction, which is to be undone when this fails. Nothing in memory changes.
+Result<ProviderUpdate> enterProviderIngestion(const Ingestion& ingestion, const IngestedSession& session,
+                                              const AgentOutput& output, Moment now, Arena& arena);
+
+// After the commit. It never fails.
+void applyProviderUpdate(ProviderUpdate update, const IngestedSession& session);
+
+// Records of the host's own, in a transaction of their own, put into the session's memory after its commit. What the
+// update says to others comes back.
+Result<ProviderUpdate> runIngestionTransaction(const Ingestion& ingestion, const IngestedSession& session,
+                                               const AgentOutput& output, Moment now, Arena& arena);
+
+} // namespace korvo::host

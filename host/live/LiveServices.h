@@ -1,0 +1,35 @@
+#pragma once
+
+#include "host/ingest/Ingestion.h"
+#include "host/platform/EventLoop.h"
+#include "host/session/Reservations.h"
+#include "host/session/SessionProcesses.h"
+#include "host/store/Durability.h"
+
+namespace korvo::host {
+
+// What all live sessions share. Everything outlives them.
+struct LiveServices {
+    EventLoop& loop;
+    Clock& clock;
+    RandomSource& random;
+    Store& store; // the loop's own connection, whose commits don't wait for the disk
+    Durability& durability;
+    const HostId& host;
+    const Ingestion& ingestion;
+    Reservations& reservations;
+    SessionProcesses& processes;
+
+    // Called after the commit.
+    std::function<void(const core::SessionTarget&)> sessionChanged = [](const core::SessionTarget&) {}; // new events
+    std::function<void()> attentionChanged = [] {};
+    std::function<void()> commandSettled = [] {}; // waiting requests may look again
+
+    // Whether a client has sent something that isn't served yet: it goes before the output of agents.
+    std::function<bool()> clientsWait = [] { return false; };
+};
+
+// The moment for whatever a step of the loop writes. `ClockFailed`.
+Result<Moment> momentOf(const LiveServices& services);
+
+} // namespace korvo::host

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "base/FileDescriptor.h"
+#include "host/ingest/Ingestion.h"
+#include "host/platform/EventLoop.h"
+#include "host/session/ExitReason.h"
+#include "host/store/Durability.h"
+
+namespace korvo::host {
+
+class AgentOutputReader; // output/AgentOutputReader.h
+struct InputDelivery;    // InputDelivery.h
+
+// Lines that the host itself owes the agent: its greeting, the opening exchange, refusals. They go out once what led to
+// them is on disk.
+struct OwnLines {
+    std::string bytes;
+    std::size_t written = 0;
+    Durability::Generation after = 0; // the commit that they wait for
+
+    bool isDone() const { return written == bytes.size(); }
+    bool isUnderWay() const { return written != 0 && !isDone(); }
+};
+
+// One run of an agent's session while its process lives or something of its end is still to be stored. It is touched on
+// the event loop alone and owned by `LiveSessions`.
+//
+// Two write to the agent, `own` and `delivery`. Whoever has begun a line finishes it first.
+struct LiveSession {
+    LiveSession();
+    ~LiveSession();
+
+    SessionSlot slot;
+    AgentRuntime runtime;
+    std::string startCommand; // the command that began this run
+    std::string firstPrompt;  // goes out when the agent is ready
+
+    pid_t guardian = 0;          // what ProcessControl.h wants; 0 once it's known how it ended
+    FileDescriptor connection;   // the agent's standard input and output; closed when nothing can come any more
+    FileDescriptor startStatus;  // while the program is being started
+    std::int64_t startDeadline = 0; // monotonic nanoseconds
+    std::optional<ExitStatus> exit; // once the process has ended
+
+    OwnLines own;
+    std::unique_ptr<InputDelivery> delivery; // what a command has for the agent; one at a time
+    std::unique_ptr<AgentOutputReader> output;
+
+    bool isStarting() const { return startStatus.get() >= 0; }
+    IngestedSession ingested() { return {slot, runtime}; }
+};
+
+} // namespace korvo::host
