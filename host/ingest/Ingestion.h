@@ -21,7 +21,7 @@ namespace korvo::host {
 class Store;
 
 // One piece of an agent's output, translated; or records of the host's own.
-struct AgentOutput {
+struct TranslatedOutput {
     // What the records were read from. Its digest tells a piece that comes again after a crash, which then changes
     // nothing, from another one in its place. For the host's own records: a label and an id that is always the same.
     std::string_view bytes;
@@ -73,7 +73,7 @@ private:
 
 // Only within a write transaction, which is to be undone when this fails. Nothing in memory changes.
 Result<ProviderUpdate> enterProviderIngestion(const Ingestion& ingestion, const IngestedSession& session,
-                                              const AgentOutput& output, Moment now, Arena& arena);
+                                              const TranslatedOutput& output, Moment now, Arena& arena);
 
 // After the commit. It never fails.
 void applyProviderUpdate(ProviderUpdate update, const IngestedSession& session);
@@ -81,6 +81,6 @@ void applyProviderUpdate(ProviderUpdate update, const IngestedSession& session);
 // Records of the host's own, in a transaction of their own, put into the session's memory after its commit. What the
 // update says to others comes back.
 Result<ProviderUpdate> runIngestionTransaction(const Ingestion& ingestion, const IngestedSession& session,
-                                               const AgentOutput& output, Moment now, Arena& arena);
+                                               const TranslatedOutput& output, Moment now, Arena& arena);
 
 } // namespace korvo::host
