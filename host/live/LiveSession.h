@@ -12,7 +12,8 @@ class AgentOutputReader; // output/AgentOutputReader.h
 struct InputDelivery;    // InputDelivery.h
 
 // Lines that the host itself owes the agent: its greeting, the opening exchange, refusals. They go out once what led to
-// them is on disk.
+// them is on disk. A start puts the greeting here together with the commit of its rows, before which the program itself
+// isn't let run either.
 struct OwnLines {
     std::string bytes;
     std::size_t written = 0;
