@@ -25,11 +25,14 @@ public:
     LiveSession* find(const core::SessionTarget& target);
     LiveSession* find(const SessionId& session);
 
-    bool isFull() const;
+    // For another session: the number of a place that nobody has, also for what its agent says on standard error. None
+    // while all are taken.
+    std::optional<std::size_t> freePlace() const;
     std::size_t count() const;
     std::vector<LiveSession*> all();
 
-    // The process may still be starting. From now on the session is followed to its end. There must be room.
+    // The process may still be starting. From now on the session is followed to its end. It takes `errorPlace`, which
+    // must be free.
     LiveSession& add(std::unique_ptr<LiveSession> session);
 
     // Steps it soon, in the loop's next pass.
