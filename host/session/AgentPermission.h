@@ -1,0 +1,71 @@
+#pragma once
+
+#include "base/Record.h"
+#include "base/Identifier.h"
+
+// How freely a session's agent may act, and how a switch to another mode stands.
+namespace korvo {
+class Arena;
+}
+
+namespace korvo::host {
+
+class Store;
+
+enum class PermissionPhase : std::uint8_t {
+    Launched, // as it was started
+    Awaiting, // the agent was told to switch and hasn't answered
+    Applied,
+    NextTurn, // the agent will be told with its next turn
+    Refused,
+    Uncertain, // nobody knows in which of the two it runs
+    Reported   // the agent changed it by itself
+};
+
+constexpr auto names(Enumeration<PermissionPhase>)
+{
+    return enumeration<PermissionPhase>({{"launched", PermissionPhase::Launched},
+                                         {"awaiting", PermissionPhase::Awaiting},
+                                         {"applied", PermissionPhase::Applied},
+                                         {"next_turn", PermissionPhase::NextTurn},
+                                         {"refused", PermissionPhase::Refused},
+                                         {"uncertain", PermissionPhase::Uncertain},
+                                         {"reported", PermissionPhase::Reported}});
+}
+
+struct AgentPermission {
+    using Text = std::optional<std::string_view>;
+
+    std::optional<bool> inherited; // from the session that started it, which then has the say; not known when absent
+    Text mode;
+    PermissionPhase phase = PermissionPhase::Launched;
+    Text requested;
+    Text command; // that asked for it
+    Text reason;  // for the person
+    Text unlisted; // what the agent reported, when that is no mode of ours
+
+    bool isSwitching() const { return phase == PermissionPhase::Awaiting || phase == PermissionPhase::NextTurn; }
+};
+
+constexpr auto members(Record<AgentPermission>)
+{
+    return record(optional("inherited", &AgentPermission::inherited), optional("mode", &AgentPermission::mode),
+                  optional("phase", &AgentPermission::phase), optional("requested", &AgentPermission::requested),
+                  optional("command", &AgentPermission::command), optional("reason", &AgentPermission::reason),
+                  optional("unlisted", &AgentPermission::unlisted));
+}
+
+std::string agentPermissionKey(const SessionId& session); // in `meta`
+
+// None for a session of which nothing was written. The texts lie in the arena.
+Result<std::optional<AgentPermission>> readAgentPermission(Store& store, const SessionId& session, Arena& arena);
+
+// Clients see it in their lists of sessions.
+Outcome writeAgentPermission(Store& store, const SessionId& session, const AgentPermission& permission);
+
+// The mode that the session's agent is to run in when `asked` is asked for: none when it has no mode of its own.
+// `PermissionProvenanceUnknown` when nobody can say.
+Result<std::optional<std::string_view>> effectivePermissionMode(Store& store, const SessionId& session,
+                                                                std::optional<std::string_view> asked, Arena& arena);
+
+} // namespace korvo::host
