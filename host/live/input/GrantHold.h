@@ -1,0 +1,36 @@
+#pragma once
+
+#include "base/Identifier.h"
+#include "base/Result.h"
+
+#include <functional>
+#include <optional>
+#include <string>
+
+// Grants can limit the work of a session and of those below it. What is said to an agent whose limits are used up is
+// held until the person has decided.
+namespace korvo::host {
+
+class Store;
+struct ErrorDetail;
+
+// Which limit of a grant is used up, in words; none while there is room. `session` is whose grant it is, `budgets` its
+// limits in JSON.
+using AskBudget = std::function<Result<std::optional<std::string>>(const SessionId& session, std::string_view budgets)>;
+
+// Where nobody measures what a session has used, no limit can be kept, so each of them counts as used up.
+Result<std::optional<std::string>> budgetsUnmeasured(const SessionId& session, std::string_view budgets);
+
+struct GrantHold {
+    std::string grant;
+    std::string rule;
+};
+
+// The first grant, of the session or for the trees above it, that holds its input back.
+Result<std::optional<GrantHold>> findApplicableGrant(Store& store, const AskBudget& ask, const SessionId& session);
+
+// `GrantInputRequired` when one does: it is noted down for `request`, and `detail` tells which.
+Outcome recordGrantDecision(Store& store, const AskBudget& ask, const SessionId& session, std::string_view request,
+                            ErrorDetail& detail);
+
+} // namespace korvo::host
