@@ -100,17 +100,24 @@ Result<Answer> listOwnerConfirmations(const Call& call, OwnerConfirmations& conf
     if (!access.isOwner(call.requester))
         return Error::PermissionDenied;
     confirmations.sweep(call.now.monotonic);
-    std::vector<ConfirmationView> views;
-    for (const OwnerConfirmation* each : confirmations.undecided(call.now.monotonic))
-        views.push_back({.id = each->id,
-                         .operation = methodName(each->operation),
-                         .phrase = each->phrase,
-                         .requester = viewOf(each->requester),
-                         .expiresIn = secondsLeft(*each, call.now.monotonic),
-                         .target = viewOf(each->target),
-                         .device = each->namedDevice.empty() ? OptionalText() : each->namedDevice,
-                         .permission = each->permission});
-    return Reply(call).member("owner_confirmations", views).finish();
+    Reply reply(call);
+    writeOwnerConfirmations(reply.writer().key("owner_confirmations"), confirmations, call.now.monotonic);
+    return reply.finish();
+}
+
+void writeOwnerConfirmations(json::Writer& writer, const OwnerConfirmations& confirmations, std::int64_t now)
+{
+    writer.beginArray();
+    for (const OwnerConfirmation* each : confirmations.undecided(now))
+        writer.value(ConfirmationView{.id = each->id,
+                                      .operation = methodName(each->operation),
+                                      .phrase = each->phrase,
+                                      .requester = viewOf(each->requester),
+                                      .expiresIn = secondsLeft(*each, now),
+                                      .target = viewOf(each->target),
+                                      .device = each->namedDevice.empty() ? OptionalText() : each->namedDevice,
+                                      .permission = each->permission});
+    writer.endArray();
 }
 
 Result<Answer> confirmForOwner(const Call& call, OwnerConfirmations& confirmations, const Access& access)
