@@ -18,18 +18,6 @@ constexpr Sql selectReceiver =
 
 constexpr std::string_view ownAgents = "own-agents";
 
-std::string_view outcomeWord(GrantOutcome outcome)
-{
-    switch (outcome) {
-    case GrantOutcome::Held:
-        return "held";
-    case GrantOutcome::Approved:
-        return "approved";
-    default:
-        return "refused";
-    }
-}
-
 struct Receiver {
     std::string project; // empty for a session that doesn't exist
     bool isPersons = false;
@@ -49,7 +37,7 @@ Error refuse(Store& store, const SessionId& acting, std::string_view request, co
              ErrorDetail& detail)
 {
     const Outcome noted =
-        addGrantDecision(store, {acting.text(), request, verdict.grant, verdict.rule, outcomeWord(verdict.outcome)});
+        addGrantDecision(store, {acting.text(), request, verdict.grant, verdict.rule, nameOf(verdict.outcome)});
     if (!noted)
         return noted.error();
     detail = {};

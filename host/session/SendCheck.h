@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/RecordNames.h"
 #include "core/SessionTarget.h"
 
 #include <functional>
@@ -15,6 +16,14 @@ struct ErrorDetail;
 struct QueuedTask;
 
 enum class GrantOutcome : std::uint8_t { Held, Approved, Refused, Covered };
+
+constexpr auto names(Enumeration<GrantOutcome>)
+{
+    return enumeration<GrantOutcome>({{"held", GrantOutcome::Held},
+                                      {"approved", GrantOutcome::Approved},
+                                      {"refused", GrantOutcome::Refused},
+                                      {"delivered", GrantOutcome::Covered}});
+}
 
 struct GrantVerdict {
     std::string grant; // "own-agents" when none decided

@@ -1,0 +1,126 @@
+#include "host/ingest/requests/QuestionForm.h"
+
+#include "base/RecordNames.h"
+#include "host/provider/Members.h"
+
+#include <algorithm>
+
+namespace korvo::host {
+
+constexpr auto names(Enumeration<QuestionMode>)
+{
+    return enumeration<QuestionMode>({{"tool", QuestionMode::Tool}, {"followup", QuestionMode::Followup}});
+}
+
+namespace {
+
+constexpr std::size_t mostQuestions = 32;
+constexpr std::size_t mostOptions = 32;
+constexpr std::size_t longestText = 16'384;
+constexpr std::size_t longestLabel = 4'096;
+constexpr std::size_t longestHeader = 256;
+
+Result<std::string_view> checkText(std::string_view text, std::size_t least, std::size_t most)
+{
+    if (text.size() < least || text.size() > most || text.contains('\0'))
+        return Error::InvalidProviderQuestion;
+    return text;
+}
+
+Result<std::string_view> optionalText(const json::Value& object, std::string_view name, std::size_t most)
+{
+    return checkText(TRY(optionalString(object, name)).value_or(""), 0, most);
+}
+
+Result<bool> readFlag(const json::Value& question, std::string_view name, bool whenAbsent)
+{
+    const json::Value* const member = optionalMember(question, name);
+    if (!member)
+        return whenAbsent;
+    const auto flag = member->boolean();
+    if (!flag)
+        return Error::InvalidProviderQuestion;
+    return *flag;
+}
+
+Outcome readFlags(FormQuestion& into, AgentKind agent, const json::Value& payload, const json::Value& question)
+{
+    if (agent == AgentKind::Codex) {
+        const CodexQuestionTraits traits = TRY(readCodexQuestionTraits(payload, question));
+        into.isSecret = traits.isSecret;
+        into.allowsOther = traits.allowsOther;
+        return {};
+    }
+    into.multiSelect = TRY(readFlag(question, "multiSelect", false));
+    if (agent == AgentKind::Claude) {
+        into.isSecret = TRY(readFlag(question, "isSecret", false));
+        into.allowsOther = true;
+    } else {
+        into.allowsOther = TRY(readFlag(question, "isOther", true));
+    }
+    return {};
+}
+
+Result<std::vector<FormOption>> readOptions(const json::Value& question)
+{
+    std::vector<FormOption> options;
+    const json::Value* const list = optionalMember(question, "options");
+    if (!list)
+        return options;
+    if (!list->isArray() || list->elements().size() > mostOptions)
+        return Error::InvalidProviderQuestion;
+    for (const json::Value& option : list->elements())
+        options.push_back({TRY(checkText(TRY(requiredStringMember(option, "label")), 1, longestLabel)),
+                           TRY(optionalText(option, "description", longestText))});
+    return options;
+}
+
+Result<FormQuestion> readQuestion(AgentKind agent, const json::Value& payload, const json::Value& question)
+{
+    FormQuestion read;
+    read.question = TRY(checkText(TRY(requiredStringMember(question, "question")), 1, longestText));
+    read.id = TRY(checkText(TRY(optionalString(question, "id")).value_or(read.question), 1, longestText));
+    TRY(readFlags(read, agent, payload, question));
+    read.header = TRY(optionalText(question, "header", longestHeader));
+    read.options = TRY(readOptions(question));
+    return read;
+}
+
+} // namespace
+
+Result<QuestionForm> parseQuestionForm(AgentKind agent, const json::Value& payload)
+{
+    if (agent == AgentKind::Acp || agent == AgentKind::Terminal)
+        return Error::InvalidProviderQuestion;
+    const json::Value questions = TRY(requiredMember(payload, "questions"));
+    if (!questions.isArray() || questions.elements().empty() || questions.elements().size() > mostQuestions)
+        return Error::InvalidProviderQuestion;
+    QuestionForm form;
+    for (const json::Value& question : questions.elements()) {
+        FormQuestion read = TRY(readQuestion(agent, payload, question));
+        if (std::ranges::find(form, read.id, &FormQuestion::id) != form.end())
+            return Error::InvalidProviderQuestion;
+        form.push_back(std::move(read));
+    }
+    return form;
+}
+
+Result<QuestionMode> readQuestionMode(const json::Value& payload)
+{
+    const auto mode = valueNamed<QuestionMode>(TRY(requiredStringMember(payload, questionModeMember)));
+    if (!mode)
+        return Error::UnsupportedProviderVariant;
+    return *mode;
+}
+
+Result<CodexQuestionTraits> readCodexQuestionTraits(const json::Value& payload, const json::Value& question)
+{
+    const QuestionMode mode = TRY(readQuestionMode(payload));
+    const bool isSecret = TRY(readFlag(question, "isSecret", false));
+    if (mode == QuestionMode::Followup)
+        return CodexQuestionTraits{isSecret, true};
+    const bool isOther = TRY(readFlag(question, "isOther", false));
+    return CodexQuestionTraits{isSecret, isOther || !optionalMember(question, "options")};
+}
+
+} // namespace korvo::host

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "base/JsonValue.h"
+#include "core/records/provider/RecordWords.h"
+
+#include <vector>
+
+// The questions that an agent puts to the person, read alike for every agent program. The texts point into the payload.
+namespace korvo::host {
+
+struct FormOption {
+    std::string_view label;
+    std::string_view description; // may be empty
+};
+
+struct FormQuestion {
+    std::string_view id; // the question itself, when it has no id; unique in its form
+    std::string_view question;
+    std::string_view header; // may be empty
+    std::vector<FormOption> options;
+    bool isSecret = false;    // the answer isn't to be seen while it's typed
+    bool multiSelect = false; // several options may be chosen
+    bool allowsOther = false; // an answer of one's own, too
+};
+
+using QuestionForm = std::vector<FormQuestion>; // 1 to 32
+
+// `InvalidProviderQuestion` for a form that breaks a limit, repeats an id, or comes from an agent that asks nothing but
+// permissions; the errors of host/provider/Members.h for one that is malformed.
+Result<QuestionForm> parseQuestionForm(AgentKind agent, const json::Value& payload);
+
+// How Codex wants a question answered. Its translator puts this into the payload.
+enum class QuestionMode : std::uint8_t {
+    Tool,     // by a reply to the request
+    Followup, // by the next prompt
+};
+inline constexpr std::string_view questionModeMember = "korvoQuestionMode";
+
+Result<QuestionMode> readQuestionMode(const json::Value& payload); // `UnsupportedProviderVariant`
+
+struct CodexQuestionTraits {
+    bool isSecret;
+    bool allowsOther;
+};
+Result<CodexQuestionTraits> readCodexQuestionTraits(const json::Value& payload, const json::Value& question);
+
+} // namespace korvo::host
