@@ -23,7 +23,7 @@ struct LiveServices {
     // Called after the commit.
     std::function<void(const core::SessionTarget&)> sessionChanged = [](const core::SessionTarget&) {}; // new events
     std::function<void()> attentionChanged = [] {};
-    std::function<void()> commandSettled = [] {}; // waiting requests may look again
+    std::function<void(std::string_view command)> commandSettled = [](std::string_view) {}; // its receipt is final now
 
     // Whether a client has sent something that isn't served yet: it goes before the output of agents.
     std::function<bool()> clientsWait = [] { return false; };
