@@ -27,6 +27,7 @@ struct TranslatedOutput {
     std::string_view bytes;
     std::span<const ProviderRecord> records;
     bool isRefusal = false; // the host has refused a request of the agent, and these records say so
+    std::string_view reply = {}; // that refusal for the agent, with its line feed, to be kept as the request's decision
 };
 
 // A live session as ingestion sees it.

@@ -3,6 +3,7 @@
 #include "base/FileDescriptor.h"
 #include "host/ingest/Ingestion.h"
 #include "host/platform/EventLoop.h"
+#include "host/provider/ProviderFailure.h"
 #include "host/session/ExitReason.h"
 #include "host/store/Durability.h"
 
@@ -23,6 +24,13 @@ struct OwnLines {
     bool isUnderWay() const { return written != 0 && !isDone(); }
 };
 
+// What ACP agents are told when their conversation is opened. Others learn it from their command line.
+struct Opening {
+    bool resumes = false;                    // the conversation that `AgentRuntime` names goes on
+    std::optional<std::string> instructions; // in place of `agentPrompt`
+    std::string hostCommand;                 // gives the agent the host's tools; may be empty
+};
+
 // One run of an agent's session while its process lives or something of its end is still to be stored. It is touched on
 // the event loop alone and owned by `LiveSessions`.
 //
@@ -35,6 +43,7 @@ struct LiveSession {
     AgentRuntime runtime;
     std::string startCommand; // the command that began this run
     std::string firstPrompt;  // goes out when the agent is ready
+    Opening opening;
 
     pid_t guardian = 0;          // what ProcessControl.h wants; 0 once it's known how it ended
     FileDescriptor connection;   // the agent's standard input and output; closed when nothing can come any more
@@ -42,6 +51,21 @@ struct LiveSession {
     FileDescriptor startStatus;  // while the program is being started
     std::int64_t startDeadline = 0; // monotonic nanoseconds
     std::optional<ExitStatus> exit; // once the process has ended
+
+    // How the start came out is stored once: when the agent is ready, or when it has ended before.
+    bool isStartSettled = false;
+    std::string startRefusal; // the agent's own reason for not opening the conversation
+
+    // Points in monotonic time, or 0: the opening exchange must be complete; an agent that has closed its output must
+    // have ended; one that was asked to end is killed.
+    std::int64_t readyBy = 0;
+    std::int64_t endsBy = 0;
+    std::int64_t killedAt = 0;
+
+    std::optional<ProviderFailure> failure; // why the host gave it up: nothing more is read from it
+    bool isEndTold = false;                 // its last record is stored
+    bool hasRefusals = true;                // some may wait in `provider_requests` for the agent to be told,
+    std::int64_t toldRefusal = 0;           // from this row on
 
     OwnLines own;
     std::unique_ptr<InputDelivery> delivery; // what a command has for the agent; one at a time
