@@ -3,6 +3,7 @@
 #include "host/ingest/AgentRuntime.h"
 #include "host/request/Call.h"
 #include "host/session/SessionSlot.h"
+#include "host/session/TurnCauses.h"
 #include "host/store/StoreKeys.h"
 
 // The one way by which something that an agent said or did, or the host about it, becomes lasting: events that clients
