@@ -19,6 +19,7 @@ struct AgentRuntime {
     core::StreamMemo items;
 
     bool isReady = false;          // the opening exchange is complete
+    bool isAdoptable = false;      // and that is stored, so that a new daemon can take the agent over
     bool isStopping = false;       // it is being ended: nothing new is begun
     bool interrupted = false;      // somebody has stopped a turn of it
     bool awaitsAgent = false;      // it said that it waits for its provider or for others

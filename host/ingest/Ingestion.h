@@ -44,6 +44,9 @@ struct ProviderUpdate {
     std::int64_t lastSequence = 0;
     core::StreamMemo items;
     std::optional<std::string> conversation = {}; // the agent has told its id of it
+    std::optional<std::string> turn = {};         // has begun
+    std::optional<std::string> permission = {};   // the agent runs in this mode now
+    bool isAdoptable = false;                     // a new daemon can take the agent over from here on
 
     bool interrupted = false;
     bool awaitsAgent = false;
@@ -64,6 +67,8 @@ public:
         RandomSource& random;
         const HostId& host;
         std::string stateFolder; // agents have no business there
+        bool searchable = true;  // the store has its index of messages
+        bool sendsPushes = false;
     };
     explicit Ingestion(Services services) : services_(std::move(services)) {}
 
