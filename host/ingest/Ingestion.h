@@ -26,9 +26,14 @@ struct TranslatedOutput {
     // What the records were read from. Its digest tells a piece that comes again after a crash, which then changes
     // nothing, from another one in its place. For the host's own records: a label and an id that is always the same.
     std::string_view bytes;
-    std::span<const ProviderRecord> records;
-    bool isRefusal = false; // the host has refused a request of the agent, and these records say so
-    std::string_view reply = {}; // that refusal for the agent, with its line feed, to be kept as the request's decision
+    std::span<const ProviderRecord> records = {};
+
+    // Whole lines for the agent that refuse requests of it, as its translator gave them. They wait in
+    // `provider_requests` like all refusals, so that a restart loses none: the agent would wait for ever.
+    std::string_view reply = {};
+
+    // The command whose prompt begins a turn. It needs no records: the turn's new state is recorded in any case.
+    std::string_view beginsTurn = {};
 };
 
 // A live session as ingestion sees it.
