@@ -34,6 +34,11 @@ struct TranslatedOutput {
 
     // The command whose prompt begins a turn. It needs no records: the turn's new state is recorded in any case.
     std::string_view beginsTurn = {};
+
+    // What else the host did to the turn, and no record of the agent tells: it answered this request, so that it's no
+    // longer open (but its row and its attention are the caller's), or an interrupt of its has reached the agent.
+    std::string_view answers = {};
+    bool interrupts = false;
 };
 
 // A live session as ingestion sees it.
