@@ -47,6 +47,7 @@ struct InputDelivery {
     // What it does to the session besides reaching the agent.
     bool beginsTurn = false;   // the turn's id is the command's
     std::string text;          // of a message, as the person wrote it
+    bool composed = false;     // no person wrote it: a note of the host, or another agent's message
     std::vector<AttachedFile> files;
     std::optional<DecidedRequest> request;
     std::string permission;    // the mode to switch to; empty when it stays

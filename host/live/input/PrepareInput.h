@@ -26,6 +26,9 @@ struct InputServices {
 // configuration that only takes note of an earlier one isn't for the agent: see ConfigureAgent.h.
 Result<InputDelivery> deliverPendingCommand(Call& call, const LiveSession& session, const InputServices& services);
 
+// Between a prompt and the end of the work on it an agent takes no other prompt.
+bool isTurnOpen(const LiveSession& session);
+
 // A text that the host sends on its own account: the first prompt of a start or resume, a task that waited in the queue.
 struct HostedPrompt {
     std::string_view command; // that is settled with it

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "host/live/InputDelivery.h"
+#include "host/request/SessionReference.h"
+
+#include <span>
+
+// The files that a person attaches to a message.
+namespace korvo::host {
+
+class Store;
+
+// Each must have arrived whole. The errors of host/request/StoredAsset.h.
+Result<std::vector<AttachedFile>> findMessageFiles(Store& store, const HostId& host, const SessionReference& target,
+                                                   std::span<const std::string_view> ids, std::string_view stateFolder);
+
+// The text for an agent that reads files itself: at its end it says where they lie.
+std::string composePromptWithAttachments(std::string_view text, std::span<const AttachedFile> files);
+
+// Keeps what the message looked like, and the files with it.
+Outcome attachMessageAssets(Store& store, const core::SessionTarget& target, std::string_view command,
+                            std::string_view text, std::span<const AttachedFile> files);
+
+} // namespace korvo::host

@@ -1,0 +1,197 @@
+#include "host/live/input/PrepareInput.h"
+
+#include "base/Text.h"
+#include "host/live/LiveSession.h"
+#include "host/live/input/AgentLines.h"
+#include "host/live/input/ConfigureAgent.h"
+#include "host/live/input/MessageFiles.h"
+#include "host/live/input/PermissionSwitch.h"
+#include "host/live/input/RequestAnswer.h"
+#include "host/provider/acp/SettingChanges.h"
+#include "host/request/HostRequest.h"
+#include "host/request/Requester.h"
+
+namespace korvo::host {
+namespace {
+
+bool isAnswer(Method op)
+{
+    return op == Method::SessionAnswer || op == Method::SessionApprove || op == Method::SessionDeny;
+}
+
+// The host's own messages to agents that it can't start yet don't exist.
+bool isInThisBuild(AgentKind kind)
+{
+    return kind == AgentKind::Claude || kind == AgentKind::Acp;
+}
+
+bool isStopping(const LiveSession& session)
+{
+    const SessionSlot& slot = session.slot;
+    return slot.stopRequested || slot.killRequested || slot.ended || session.runtime.isStopping || session.exit;
+}
+
+Outcome checkAgentListens(const LiveSession& session, Method op)
+{
+    if (!session.slot.agent)
+        return Error::StructuredProviderRequired;
+    if (!isInThisBuild(session.runtime.kind))
+        return Error::ProviderNotInThisBuild;
+    if (isStopping(session) && op != Method::SessionInterrupt)
+        return Error::SessionStopping;
+    if (session.isStarting() || !session.runtime.isReady)
+        return Error::ProviderInitializing;
+    return {};
+}
+
+Outcome checkAgentIsSound(const LiveSession& session)
+{
+    if (session.runtime.hasUncertainInput)
+        return Error::ProviderInputUncertain;
+    if (session.slot.agent->failure || session.failure)
+        return Error::ProviderFailed;
+    return {};
+}
+
+AgentAddress addressOf(const LiveSession& session)
+{
+    return {session.runtime.kind, session.runtime.conversation};
+}
+
+// An open change would decide what the message means.
+Outcome checkNoSettingUnderWay(const LiveSession& session, Store& store)
+{
+    if (session.runtime.kind == AgentKind::Acp && TRY(acp::readBarrier(store, session.slot.target.incarnation)))
+        return Error::ACPConfigurationUncertain;
+    return {};
+}
+
+Outcome prepareMessage(Call& call, const LiveSession& session, const InputServices& services, InputDelivery& delivery)
+{
+    TRY(checkNoSettingUnderWay(session, services.store));
+    if (isTurnOpen(session))
+        return Error::InputBusy;
+    delivery.text = call.request.data.value_or("");
+    if (!isUtf8(delivery.text))
+        return Error::InvalidPrompt;
+    if (call.request.assets && !call.request.assets->empty()) {
+        if (!call.request.target)
+            return Error::InvalidTarget;
+        delivery.files = TRY(findMessageFiles(services.store, services.host, *call.request.target, *call.request.assets,
+                                              services.stateFolder));
+    }
+    if (delivery.text.empty() && delivery.files.empty())
+        return Error::EmptyInput;
+
+    delivery.beginsTurn = true;
+    if (session.runtime.kind == AgentKind::Acp && !delivery.files.empty())
+        return {}; // its line holds the files themselves and is built elsewhere
+    delivery.line = TRY(encodeProviderPrompt(addressOf(session), delivery.command,
+                                             composePromptWithAttachments(delivery.text, delivery.files)));
+    return {};
+}
+
+Outcome prepareSwitch(const Call& call, const LiveSession& session, InputDelivery& delivery)
+{
+    delivery.permission = *call.request.mode;
+    delivery.line = TRY(encodeProviderPermissionChange(addressOf(session), delivery.command, delivery.permission));
+    return {};
+}
+
+Outcome prepareLine(Call& call, const LiveSession& session, const InputServices& services, InputDelivery& delivery)
+{
+    switch (delivery.op) {
+    case Method::SessionMessage:
+        return prepareMessage(call, session, services, delivery);
+    case Method::SessionAnswer:
+    case Method::SessionApprove:
+    case Method::SessionDeny:
+        return answerAgentRequest(call, session, services.store, delivery);
+    case Method::SessionInterrupt:
+        delivery.line = TRY(encodeProviderInterrupt(addressOf(session), delivery.command));
+        return {};
+    case Method::SessionPermission:
+        return prepareSwitch(call, session, delivery);
+    case Method::SessionConfigure:
+        return configureAgent(call, session, services.store, delivery);
+    default:
+        return Error::InvalidRequest;
+    }
+}
+
+Outcome checkLength(const InputDelivery& delivery, ErrorDetail& detail)
+{
+    if (delivery.line.size() <= longestInput)
+        return {};
+    detail = {};
+    detail.limit = longestInput;
+    detail.size = delivery.line.size();
+    return Error::InputLimit;
+}
+
+} // namespace
+
+bool isTurnOpen(const LiveSession& session)
+{
+    const TurnPhase phase = session.slot.agent->tracker.phase;
+    return !hasEnded(phase) && phase != TurnPhase::Uncertain;
+}
+
+Result<InputDelivery> deliverPendingCommand(Call& call, const LiveSession& session, const InputServices& services)
+{
+    const HostRequest& request = call.request;
+    if (!request.commandId)
+        return Error::MissingCommandID;
+    if (request.vetoOnly.value_or(false))
+        return Error::NoVetoWindow; // no step waits for a veto yet
+
+    TRY(checkAgentListens(session, request.op));
+    if (isAnswer(request.op))
+        TRY(checkStillOpen(call, session, services.store));
+    TRY(checkAgentIsSound(session));
+    if (request.op == Method::SessionPermission)
+        TRY(checkPermissionSwitch(call, session, services.store));
+    if (request.op == Method::SessionMessage || request.op == Method::SessionAnswer ||
+        request.op == Method::SessionApprove)
+        TRY(recordGrantDecision(services.store, services.askBudget, session.slot.target.session, *request.commandId,
+                                call.detail));
+
+    InputDelivery delivery{.command = std::string(*request.commandId),
+                           .op = request.op,
+                           .correlation = call.correlation,
+                           .deliverBy = call.now.monotonic + inputPatience};
+    if (call.requester.device)
+        delivery.device = call.requester.device->key;
+    if (session.delivery) {
+        if (request.op != Method::SessionInterrupt)
+            return Error::InputBusy;
+        delivery.cancelsWaitingInput = true;
+        return delivery;
+    }
+    TRY(prepareLine(call, session, services, delivery));
+    TRY(checkLength(delivery, call.detail));
+    return delivery;
+}
+
+Result<InputDelivery> prepareHostedPrompt(const HostedPrompt& prompt, const LiveSession& session, Moment now)
+{
+    TRY(checkAgentListens(session, prompt.op));
+    TRY(checkAgentIsSound(session));
+    if (session.delivery || isTurnOpen(session))
+        return Error::InputBusy;
+    InputDelivery delivery{.command = std::string(prompt.command),
+                           .op = prompt.op,
+                           .beginsTurn = true,
+                           .text = std::string(prompt.text),
+                           .composed = prompt.composed,
+                           .deliverBy = now.monotonic + inputPatience};
+    const bool isComposed = prompt.composed && session.runtime.kind == AgentKind::Claude;
+    delivery.line = isComposed
+                        ? TRY(encodeClaudeUserMessage(session.runtime.conversation, prompt.command, prompt.text, true))
+                        : TRY(encodeProviderPrompt(addressOf(session), prompt.command, prompt.text));
+    if (delivery.line.size() > longestInput)
+        return Error::InputLimit;
+    return delivery;
+}
+
+} // namespace korvo::host
