@@ -2,6 +2,7 @@
 
 #include "base/FileDescriptor.h"
 #include "host/ingest/Ingestion.h"
+#include "host/live/delivery/AskedControls.h"
 #include "host/platform/EventLoop.h"
 #include "host/provider/ProviderFailure.h"
 #include "host/session/ExitReason.h"
@@ -69,6 +70,7 @@ struct LiveSession {
 
     OwnLines own;
     std::unique_ptr<InputDelivery> delivery; // what a command has for the agent; one at a time
+    std::vector<AskedControl> controls;      // stops that aren't carried out yet
     std::unique_ptr<AgentOutputReader> output;
 
     bool isStarting() const { return startStatus.get() >= 0; }

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "host/live/SessionControl.h"
+#include "host/request/Command.h"
+#include "host/store/Durability.h"
+
+#include <string>
+
+namespace korvo::host {
+
+struct LiveServices;
+struct LiveSession;
+
+// A stop that a command has asked for. Like all else it's carried out only once the command is on disk.
+struct AskedControl {
+    std::string command;
+    ProcessControl control = ProcessControl::Stop;
+    Durability::Generation after = 0;
+    CommandState state = CommandState::Pending; // until it was carried out, or couldn't be
+};
+
+// Carries out what is on disk and settles its commands.
+Outcome carryOutControls(LiveServices& services, LiveSession& session);
+
+} // namespace korvo::host

@@ -1,0 +1,68 @@
+#include "host/live/delivery/InputWriter.h"
+
+#include "host/live/InputDelivery.h"
+#include "host/live/LiveServices.h"
+#include "host/live/LiveSession.h"
+#include "host/platform/Sockets.h"
+
+namespace korvo::host {
+namespace {
+
+void giveUp(InputDelivery& delivery)
+{
+    delivery.state = delivery.written == 0 ? CommandState::Failed : CommandState::Partial;
+}
+
+bool canArrive(const LiveSession& session, std::int64_t now)
+{
+    const InputDelivery& delivery = *session.delivery;
+    if (!session.connection || session.exit || now >= delivery.deliverBy)
+        return false;
+    return !session.runtime.isStopping || delivery.files.empty();
+}
+
+// An agent can't give a byte back. So the command has to be on disk first, and the host's own lines go before.
+bool mayBegin(const LiveServices& services, const LiveSession& session)
+{
+    const InputDelivery& delivery = *session.delivery;
+    return !delivery.line.empty() && session.own.isDone() && services.durability.isDurableOrWake(*delivery.after);
+}
+
+void write(int connection, InputDelivery& delivery)
+{
+    while (delivery.written < delivery.line.size()) {
+        const Moved moved = korvo_host_socket_write(connection, asBytes(delivery.line).subspan(delivery.written));
+        if (moved.state == Moved::State::tryAgain)
+            return;
+        if (moved.state != Moved::State::moved) {
+            giveUp(delivery);
+            return;
+        }
+        delivery.written += moved.bytes;
+    }
+    delivery.state = CommandState::Dispatched;
+}
+
+} // namespace
+
+void pushInputDelivery(const LiveServices& services, LiveSession& session, std::int64_t now)
+{
+    InputDelivery& delivery = *session.delivery;
+    if (!delivery.after || delivery.isDone()) // its commit is in doubt, or all is done
+        return;
+    if (!canArrive(session, now))
+        giveUp(delivery);
+    else if (delivery.written != 0 || mayBegin(services, session))
+        write(session.connection.get(), delivery);
+}
+
+bool cancelInput(LiveSession& session)
+{
+    InputDelivery& delivery = *session.delivery;
+    if (!delivery.after || delivery.written != 0 || delivery.isDone())
+        return false;
+    delivery.state = CommandState::Failed;
+    return true;
+}
+
+} // namespace korvo::host

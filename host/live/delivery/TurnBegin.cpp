@@ -1,0 +1,72 @@
+#include "host/live/delivery/TurnBegin.h"
+
+#include "host/ingest/state/TranslationStates.h"
+#include "host/live/LiveServices.h"
+#include "host/live/LiveSession.h"
+#include "host/session/RuntimeRecords.h"
+#include "host/store/Store.h"
+
+namespace korvo::host {
+namespace {
+
+constexpr Sql beginTurn =
+    "/* overview */ UPDATE provider_sessions SET phase='working',turn_id=?,turn_started_at=?,step_number=0,"
+    "step_kind='',step_title='',step_tool='',outcome='' WHERE session=?";
+constexpr Sql forgetFailure = "DELETE FROM meta WHERE key=?";
+constexpr Sql updateTranslation = "UPDATE runtime_checkpoints SET codec=? WHERE session=? AND incarnation=?";
+
+// The limit that ended an earlier turn must not be taken for the reason of this one.
+TranslationState withoutOldLimits(const TranslationState& state)
+{
+    TranslationState next = state;
+    if (auto* claude = std::get_if<claude::StreamState>(&next))
+        claude->failureNotice.reset();
+    return next;
+}
+
+Outcome storeTranslation(const LiveServices& services, const core::SessionTarget& target, const TranslationState& state)
+{
+    const SecretBytes text = encodeTranslationState(state);
+    const ByteVector sealed = TRY(sealCheckpointValue(services.ingestion.services().keys, target, RuntimePurpose::Parser,
+                                                      text, services.random));
+    TRY(services.store.execute(updateTranslation, sealed, target.session.text(), target.incarnation.text()));
+    return {};
+}
+
+} // namespace
+
+Result<BegunTurn> beginProviderTurn(const LiveServices& services, LiveSession& session, std::string_view command,
+                                    Moment now, Arena& arena)
+{
+    const core::SessionTarget& target = session.slot.target;
+    BegunTurn turn{.translation = withoutOldLimits(session.runtime.translation)};
+    if (turn.translation != session.runtime.translation)
+        TRY(storeTranslation(services, target, turn.translation));
+    TRY(services.store.execute(beginTurn, command, now.milliseconds, target.session.text()));
+    if (session.slot.agent->tracker.phase == TurnPhase::Failed)
+        TRY(services.store.execute(forgetFailure, "turn-failure/v1/" + target.session.text()));
+
+    const std::string label = fmt::format("korvo-turn-begin:{}", command);
+    turn.update = TRY(enterProviderIngestion(services.ingestion, session.ingested(),
+                                             {.bytes = label, .beginsTurn = command}, now, arena));
+    return turn;
+}
+
+void applyBegunTurn(const LiveServices& services, LiveSession& session, BegunTurn turn)
+{
+    session.runtime.translation = std::move(turn.translation);
+    publishUpdate(services, session, std::move(turn.update));
+}
+
+void publishUpdate(const LiveServices& services, LiveSession& session, ProviderUpdate update)
+{
+    if (update.isEmpty)
+        return;
+    const bool attentionChanged = update.attentionChanged;
+    applyProviderUpdate(std::move(update), session.ingested());
+    services.sessionChanged(session.slot.target);
+    if (attentionChanged)
+        services.attentionChanged();
+}
+
+} // namespace korvo::host
