@@ -20,6 +20,11 @@ struct LiveServices {
     Reservations& reservations;
     SessionProcesses& processes;
 
+    // What the host has for its agents' guardians: the secret that their keys are made from, and the folder with the
+    // credentials of each run, if there is one.
+    const Secret<32>* guardianSecret = nullptr;
+    std::string credentials = {};
+
     // Called after the commit.
     std::function<void(const core::SessionTarget&)> sessionChanged = [](const core::SessionTarget&) {}; // new events
     std::function<void()> attentionChanged = [] {};

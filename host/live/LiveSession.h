@@ -4,6 +4,7 @@
 #include "host/ingest/Ingestion.h"
 #include "host/live/delivery/AskedControls.h"
 #include "host/platform/EventLoop.h"
+#include "host/process/Spawn.h"
 #include "host/provider/ProviderFailure.h"
 #include "host/session/ExitReason.h"
 #include "host/store/Durability.h"
@@ -51,11 +52,15 @@ struct LiveSession {
     std::size_t errorPlace = 0;  // where its standard error is kept (host/platform/ErrorOutput.h)
     FileDescriptor startStatus;  // while the program is being started
     std::int64_t startDeadline = 0; // monotonic nanoseconds
+    std::optional<SpawnStatus> spawned; // how that came out, until it's stored
+    bool mayHaveEnded = false;      // the guardian has: it can tell the agent's exit status
     std::optional<ExitStatus> exit; // once the process has ended
 
     // How the start came out is stored once: when the agent is ready, or when it has ended before.
     bool isStartSettled = false;
+    bool hasGreeted = false;  // the agent has answered its greeting
     std::string startRefusal; // the agent's own reason for not opening the conversation
+    std::optional<std::string> errorTail; // of its standard error, once somebody wanted to know
 
     // Points in monotonic time, or 0: the opening exchange must be complete; an agent that has closed its output must
     // have ended; one that was asked to end is killed.
@@ -64,12 +69,14 @@ struct LiveSession {
     std::int64_t killedAt = 0;
 
     std::optional<ProviderFailure> failure; // why the host gave it up: nothing more is read from it
+    bool isVersionTold = false;             // that nobody has reviewed this one
     bool isEndTold = false;                 // its last record is stored
     bool hasRefusals = true;                // some may wait in `provider_requests` for the agent to be told,
     std::int64_t toldRefusal = 0;           // from this row on
 
     OwnLines own;
     std::unique_ptr<InputDelivery> delivery; // what a command has for the agent; one at a time
+    std::uint64_t deliveries = 0;            // so far
     std::vector<AskedControl> controls;      // stops that aren't carried out yet
     std::unique_ptr<AgentOutputReader> output;
 

@@ -3,9 +3,12 @@
 #include "host/live/LiveServices.h"
 #include "host/live/LiveSession.h"
 
+#include <unordered_map>
 #include <vector>
 
 namespace korvo::host {
+
+class OutputPump;
 
 // The sessions whose agents run. Each is stepped when something of it is ready: its process, its output, room for its
 // input, a commit that came to disk, a point in time. One that rests costs nothing.
@@ -45,9 +48,32 @@ public:
 
 private:
     struct Place;
+    using Places = std::vector<Place*>;
+
+    void serve();
+    void step(Place& place);
+    void readOutput();
+    void readOutput(std::span<Place* const> few);
+    bool letClientsGoFirst();
+    Outcome watch(Place& place);
+    void tryAgain(Place& place, Error error);
+    void closeConnection(Place& place);
+    void free(Place& place);
+
+    void makeDue(Place& place);
+    void hear(Place& place);
 
     LiveServices& services_;
-    std::vector<std::unique_ptr<Place>> places_;
+    std::unique_ptr<OutputPump> pump_;
+    std::vector<std::unique_ptr<Place>> places_; // by the number of their `errorPlace`
+    std::unordered_map<core::IncarnationId, Place*> byRun_;
+    std::unordered_map<SessionId, Place*> latest_;
+
+    EventLoop::Timer pass_;
+    Places due_;                                   // to be stepped
+    Places talking_;                               // to be read, in the order in which they began to speak
+    Places waitForStore_;                          // for a commit to come to disk
+    std::optional<std::int64_t> clientsWaitSince_; // while agents wait for them
 };
 
 } // namespace korvo::host

@@ -1,0 +1,302 @@
+#include "host/live/LiveSessions.h"
+
+#include "host/live/InputDelivery.h"
+#include "host/live/SessionStep.h"
+#include "host/live/delivery/AskedControls.h"
+#include "host/live/output/AgentOutputReader.h"
+#include "host/live/output/OutputPump.h"
+#include "host/process/guardian/GuardianHandles.h"
+#include "host/request/HostEvent.h"
+
+#include <cassert>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+namespace korvo::host {
+namespace {
+
+constexpr std::int64_t retryInterval = milliseconds(250);
+constexpr std::int64_t longestPass = milliseconds(5);     // spent on the output of agents
+constexpr std::int64_t longestSilence = milliseconds(50); // of agents, while clients keep asking
+
+bool waitsForStore(const LiveSession& session)
+{
+    return session.isStarting() || !session.own.isDone() || session.delivery || !session.controls.empty();
+}
+
+// What an agent still says is of no use once it has been given up or never ran.
+bool hasNothingToSay(const LiveSession& session)
+{
+    return session.failure || session.slot.launchFailed || session.output->isDone();
+}
+
+} // namespace
+
+struct LiveSessions::Place {
+    std::unique_ptr<LiveSession> session;
+    FileDescriptor guardian; // readable once that has ended
+    std::optional<EventLoop::Watch> guardianWatch;
+    std::optional<EventLoop::Watch> agentWatch;
+    std::optional<EventLoop::Watch> startWatch;
+    EventLoop::Timer timer;
+    std::int64_t notBefore = 0; // after an error
+    std::optional<Error> lastError;
+
+    bool isDue = false;
+    bool isTalking = false;
+    bool waitsForStore = false;
+};
+
+LiveSessions::LiveSessions(LiveServices& services)
+    : services_(services), pump_(std::make_unique<OutputPump>(services)), pass_(services.loop.timer([this] { serve(); }))
+{
+}
+
+LiveSessions::~LiveSessions() = default;
+
+LiveSession* LiveSessions::find(const core::SessionTarget& target)
+{
+    const auto found = byRun_.find(target.incarnation);
+    return found == byRun_.end() || found->second->session->slot.target != target ? nullptr
+                                                                                   : found->second->session.get();
+}
+
+LiveSession* LiveSessions::find(const SessionId& session)
+{
+    const auto found = latest_.find(session);
+    return found == latest_.end() ? nullptr : found->second->session.get();
+}
+
+std::optional<std::size_t> LiveSessions::freePlace() const
+{
+    const auto free = std::ranges::find_if(places_, [](const auto& place) { return !place; });
+    const auto place = static_cast<std::size_t>(free - places_.begin());
+    return place < most ? std::optional(place) : std::nullopt;
+}
+
+std::size_t LiveSessions::count() const
+{
+    return byRun_.size();
+}
+
+std::vector<LiveSession*> LiveSessions::all()
+{
+    std::vector<LiveSession*> sessions;
+    for (const auto& place : places_)
+        if (place)
+            sessions.push_back(place->session.get());
+    return sessions;
+}
+
+LiveSession& LiveSessions::add(std::unique_ptr<LiveSession> session)
+{
+    const std::size_t number = session->errorPlace;
+    places_.resize(std::max(places_.size(), number + 1));
+    assert(number < most && !places_[number]);
+    places_[number] = std::make_unique<Place>();
+
+    Place& place = *places_[number];
+    place.session = std::move(session);
+    place.timer = services_.loop.timer([this, &place] {
+        makeDue(place);
+        hear(place);
+    });
+    const core::SessionTarget& target = place.session->slot.target;
+    byRun_[target.incarnation] = &place;
+    latest_[target.session] = &place;
+    makeDue(place);
+    return *place.session;
+}
+
+void LiveSessions::wake(LiveSession& session)
+{
+    makeDue(*places_[session.errorPlace]);
+}
+
+void LiveSessions::storeMoved()
+{
+    for (Place* const place : std::exchange(waitForStore_, {})) {
+        place->waitsForStore = false;
+        makeDue(*place);
+    }
+}
+
+void LiveSessions::makeDue(Place& place)
+{
+    if (!std::exchange(place.isDue, true))
+        due_.push_back(&place);
+    pass_.soon();
+}
+
+void LiveSessions::hear(Place& place)
+{
+    if (!place.session->connection || place.session->isStarting())
+        return;
+    if (!std::exchange(place.isTalking, true))
+        talking_.push_back(&place);
+    pass_.soon();
+}
+
+void LiveSessions::serve()
+{
+    // Nothing that is stored from then on can be counted on, so agents wait for the next daemon.
+    if (services_.durability.lost())
+        return;
+    for (Place* const place : std::exchange(due_, {})) {
+        place->isDue = false;
+        step(*place);
+    }
+    if (talking_.empty())
+        clientsWaitSince_.reset();
+    else if (letClientsGoFirst())
+        pass_.soon();
+    else
+        readOutput();
+}
+
+void LiveSessions::step(Place& place)
+{
+    LiveSession& session = *place.session;
+    const std::int64_t now = services_.loop.now();
+    if (now < place.notBefore)
+        return;
+    place.startWatch.reset(); // the gate is closed when it has served
+    const auto ended = stepLiveSession(services_, session, now);
+    if (!ended)
+        return tryAgain(place, ended.error());
+    if (*ended)
+        return free(place);
+    if (session.connection && hasNothingToSay(session))
+        closeConnection(place);
+    else if (session.exit)
+        hear(place); // its last words
+    if (const Outcome watched = watch(place); !watched)
+        return tryAgain(place, watched.error());
+
+    place.lastError.reset();
+    if (waitsForStore(session) && !std::exchange(place.waitsForStore, true))
+        waitForStore_.push_back(&place);
+    if (const auto next = nextStep(session, now))
+        place.timer.at(*next);
+    else
+        place.timer.cancel();
+}
+
+// An error that stays the same is told once.
+void LiveSessions::tryAgain(Place& place, Error error)
+{
+    place.notBefore = services_.loop.now() + retryInterval;
+    place.timer.at(place.notBefore);
+    if (std::exchange(place.lastError, error) != error)
+        logHostEvent({.kind = HostEventKind::providerFailure,
+                      .operation = Method::SessionMessage,
+                      .correlation = place.session->slot.correlation,
+                      .failure = errorCategory(error)});
+}
+
+Outcome LiveSessions::watch(Place& place)
+{
+    LiveSession& session = *place.session;
+    if (session.isStarting()) {
+        if (session.spawned)
+            return {};
+        const int gate = korvo_host_spawn_gate(session.guardian);
+        const int awaited = gate >= 0 ? gate : session.startStatus.get();
+        place.startWatch = TRY(services_.loop.watch(awaited, Readiness::readable, [&](Readiness) { makeDue(place); }));
+    }
+    if (!place.guardianWatch && session.guardian > 0) {
+        place.guardian = FileDescriptor(static_cast<int>(::syscall(SYS_pidfd_open, session.guardian, 0)));
+        if (!place.guardian)
+            return Error::SystemResources;
+        place.guardianWatch = TRY(services_.loop.watch(place.guardian.get(), Readiness::readable, [&](Readiness) {
+            place.guardianWatch->end();
+            place.session->mayHaveEnded = true;
+            makeDue(place);
+        }));
+    }
+    // Output stays on the socket until it is stored, and room for input is there most of the time: only news counts.
+    if (!place.agentWatch && session.connection && !session.isStarting()) {
+        constexpr auto news = Readiness::readable | Readiness::writable | Readiness::edges;
+        place.agentWatch = TRY(services_.loop.watch(session.connection.get(), news, [&](Readiness ready) {
+            if (waitsForStore(*place.session))
+                makeDue(place);
+            if (has(ready, Readiness::readable | Readiness::closed))
+                hear(place);
+        }));
+    }
+    return {};
+}
+
+// The watch goes first: the guardian holds the same socket, so closing ours wouldn't end it.
+void LiveSessions::closeConnection(Place& place)
+{
+    place.agentWatch.reset();
+    place.session->connection.reset();
+    makeDue(place);
+}
+
+void LiveSessions::free(Place& place)
+{
+    const core::SessionTarget target = place.session->slot.target;
+    const std::size_t number = place.session->errorPlace;
+    byRun_.erase(target.incarnation);
+    if (latest_.at(target.session) == &place)
+        latest_.erase(target.session);
+    for (Places* const list : {&due_, &talking_, &waitForStore_})
+        std::erase(*list, &place);
+    places_[number].reset();
+    korvo_host_spawn_reap_cancelled();
+}
+
+bool LiveSessions::letClientsGoFirst()
+{
+    const std::int64_t now = services_.loop.now();
+    if (!services_.clientsWait())
+        clientsWaitSince_.reset();
+    else if (!clientsWaitSince_)
+        clientsWaitSince_ = now;
+    else if (now - *clientsWaitSince_ >= longestSilence)
+        clientsWaitSince_.reset();
+    return clientsWaitSince_.has_value();
+}
+
+void LiveSessions::readOutput()
+{
+    const std::int64_t until = services_.clock.monotonicNanoseconds() + longestPass;
+    Places talking = std::exchange(talking_, {});
+    std::size_t read = 0;
+    while (read < talking.size()) {
+        const auto few = std::span(talking).subspan(read, std::min(talking.size() - read, OutputPump::mostSessions));
+        readOutput(few);
+        read += few.size();
+        if (services_.clock.monotonicNanoseconds() >= until)
+            break;
+    }
+    // Who wasn't heard comes before those who have more to say.
+    talking_.insert(talking_.begin(), talking.begin() + static_cast<std::ptrdiff_t>(read), talking.end());
+    if (!talking_.empty())
+        pass_.soon();
+}
+
+void LiveSessions::readOutput(std::span<Place* const> few)
+{
+    std::vector<SessionOutput> outputs;
+    Places places;
+    for (Place* const place : few) {
+        place->isTalking = false;
+        if (!place->session->connection || services_.loop.now() < place->notBefore)
+            continue;
+        places.push_back(place);
+        outputs.push_back({place->session.get()});
+    }
+    pump_->pumpProviderOutput(outputs);
+    for (std::size_t at = 0; at < places.size(); ++at) {
+        makeDue(*places[at]);
+        if (!outputs[at].outcome)
+            tryAgain(*places[at], outputs[at].outcome.error());
+        else if (outputs[at].hasMore)
+            hear(*places[at]);
+    }
+}
+
+} // namespace korvo::host

@@ -1,0 +1,105 @@
+#include "host/live/SessionClosing.h"
+
+#include "host/live/LaunchSettlement.h"
+#include "host/live/LiveServices.h"
+#include "host/live/LiveSession.h"
+#include "host/live/delivery/SessionInput.h"
+#include "host/live/delivery/TurnBegin.h"
+#include "host/live/output/StorageTrouble.h"
+#include "host/platform/Log.h"
+#include "host/process/guardian/GuardianHandles.h"
+#include "host/request/HostEvent.h"
+#include "host/session/SessionEnd.h"
+#include "host/session/SessionGuardian.h"
+
+namespace korvo::host {
+namespace {
+
+class RunGuardians final : public Guardians {
+public:
+    bool hasLetGo(const core::IncarnationId& run) override { return korvo_host_guardian_released(run); }
+    Outcome forget(const core::IncarnationId& run) override
+    {
+        return korvo_host_guardian_forget(run) ? Outcome() : Error::GuardianRegistryFailed;
+    }
+};
+
+bool endedWell(const LiveSession& session)
+{
+    const TurnPhase phase = session.slot.agent->tracker.phase;
+    return session.runtime.isReady && session.firstPrompt.empty() && !session.failure &&
+           (*session.exit == 0 || session.slot.stopRequested) &&
+           (phase == TurnPhase::Finished || phase == TurnPhase::Interrupted);
+}
+
+std::string whyItEnded(LiveSession& session)
+{
+    if (endedWell(session))
+        return "";
+    const std::string& said = agentStderrTail(session);
+    return said.empty() ? launchFailureMessage(session) : said;
+}
+
+Outcome tellExit(LiveServices& services, LiveSession& session)
+{
+    if (session.isEndTold || session.slot.ended)
+        return {};
+    const std::string reason = whyItEnded(session);
+    const ExitStatus status = *session.exit;
+    ProviderRecord record{.provider = session.runtime.kind,
+                          .kind = ProviderRecordKind::Status,
+                          .sessionId = session.runtime.conversation,
+                          .scope = ProviderRecordScope::Session,
+                          .exitStatus = status,
+                          .name = status ? "exited" : "host_stopped"};
+    if (!reason.empty())
+        record.text = reason;
+    const std::string label = "korvo-provider-exit:" + session.slot.target.incarnation.text();
+    Arena arena;
+    auto update = runIngestionTransaction(services.ingestion, session.ingested(),
+                                          {.bytes = label, .records = {&record, 1}}, TRY(momentOf(services)), arena);
+    if (update)
+        publishUpdate(services, session, std::move(*update));
+    else if (isStorageTrouble(update.error()))
+        return update.error();
+    // What the store refuses for good must not keep the run from ending.
+    session.isEndTold = true;
+    return {};
+}
+
+void writeExitEventLine(const LiveSession& session)
+{
+    const ExitStatus status = *session.exit;
+    const ExitInfo info = exitReason(session.slot, status);
+    noteHostEventKind(HostEventKind::exit);
+    korvo_host_log(fmt::format(R"({{"event":"exit","operation":"session.stop","correlation":"{}","failure":"none",)"
+                               R"("value":{},"ended_by":"{}","observed_bytes":{},"limit_bytes":{}}})"
+                               "\n",
+                               session.slot.correlation.text(), status.value_or(-1), korvo::nameOf(info.reason),
+                               info.observed, info.limit));
+}
+
+} // namespace
+
+Result<bool> closeLiveSession(LiveServices& services, LiveSession& session)
+{
+    if (!session.exit || session.connection)
+        return false;
+    TRY(tellExit(services, session));
+    TRY(settleLaunchCommand(services, session));
+    if (hasOpenInput(session))
+        return false;
+    const core::SessionTarget target = session.slot.target;
+    TRY(endSession(services.store, session.slot, *session.exit, TRY(momentOf(services)).milliseconds));
+
+    RunGuardians guardians;
+    TRY(services.credentials.empty() ? guardians.forget(target.incarnation)
+                                     : releaseSessionGuardian(guardians, services.credentials, target.incarnation));
+    services.processes.remove({target.session, target.incarnation});
+    writeExitEventLine(session);
+    services.sessionChanged(target);
+    services.attentionChanged();
+    return true;
+}
+
+} // namespace korvo::host

@@ -1,0 +1,168 @@
+#include "host/live/SessionStep.h"
+
+#include "host/live/InputDelivery.h"
+#include "host/live/LaunchSettlement.h"
+#include "host/live/LiveServices.h"
+#include "host/live/LiveSession.h"
+#include "host/live/OwnLines.h"
+#include "host/live/SessionClosing.h"
+#include "host/live/SpawnCompletion.h"
+#include "host/live/delivery/AskedControls.h"
+#include "host/live/delivery/SessionInput.h"
+#include "host/live/delivery/TurnBegin.h"
+#include "host/live/output/AgentOutputReader.h"
+#include "host/live/output/ProtocolFailure.h"
+#include "host/process/ProcessControl.h"
+#include "host/process/guardian/GuardianHandles.h"
+
+namespace korvo::host {
+namespace {
+
+constexpr std::int64_t openingPatience = seconds(30);
+constexpr std::int64_t closedPatience = seconds(1);
+constexpr std::int64_t reapInterval = milliseconds(20);
+
+// What an agent leaves running whose guardian died without a word.
+Outcome containLostAgent(const LiveServices& services, const LiveSession& session)
+{
+    const core::IncarnationId& run = session.slot.target.incarnation;
+    if (!services.guardianSecret)
+        return {};
+    return korvo_host_guardian_contain(run, guardianIncarnationKey(services.guardianSecret->bytes(), run));
+}
+
+Outcome noticeExit(const LiveServices& services, LiveSession& session)
+{
+    if (!session.mayHaveEnded || session.exit)
+        return {};
+    constexpr std::int32_t unseen = 255; // somebody else has waited for it
+    const auto status = korvo_host_reap(session.guardian);
+    if (status && !*status)
+        return {}; // something of it still runs
+    if (!status)
+        session.exit = status.error() == Error::ProviderExited ? ExitStatus(unseen) : std::nullopt;
+    else
+        session.exit = **status >= 0 ? ExitStatus(**status) : std::nullopt;
+    session.guardian = 0;
+    session.output->close();
+    return *session.exit ? Outcome() : containLostAgent(services, session);
+}
+
+// An agent whose end has been noticed by its guardian needs no help.
+bool isEnding(LiveSession& session)
+{
+    (void)korvo_host_reap(session.guardian).has_value(); // hears what the guardian has to say
+    return korvo_host_guardian_exit_status(session.guardian).has_value();
+}
+
+Outcome enforceDeadlines(LiveServices& services, LiveSession& session, std::int64_t now)
+{
+    if (session.exit)
+        return {};
+    if (session.killedAt != 0 && now >= session.killedAt) {
+        session.killedAt = 0;
+        (void)korvo_host_kill(session.guardian).has_value(); // one that can't be reached has ended
+    }
+    if (session.failure)
+        return {};
+    if (!session.runtime.isReady && session.readyBy == 0)
+        session.readyBy = now + openingPatience;
+    if (!session.runtime.isReady && now >= session.readyBy)
+        return stopOnProtocolFailure(services, session,
+                                     {.stage = FailureStage::Transport,
+                                      .reason = FailureReason::Incomplete,
+                                      .error = std::string(errorName(Error::ProviderProbeTimeout))});
+    if (!session.connection && session.endsBy == 0)
+        session.endsBy = now + closedPatience;
+    if (!session.connection && now >= session.endsBy && !isEnding(session))
+        return stopOnProtocolFailure(
+            services, session,
+            {.stage = FailureStage::Closed, .error = std::string(errorName(Error::Disconnected))}, true);
+    return {};
+}
+
+std::string_view nameForPeople(AgentKind agent)
+{
+    return agent == AgentKind::Claude ? "Claude Code" : agent == AgentKind::Codex ? "Codex" : "This agent";
+}
+
+Outcome tellUnreviewedVersion(LiveServices& services, LiveSession& session)
+{
+    const AgentRuntime& runtime = session.runtime;
+    if (!session.slot.agent->unqualified || session.isVersionTold || !runtime.isReady || runtime.isStopping)
+        return {};
+    const std::string notice =
+        fmt::format("{} {} is newer than the version Korvo reviewed ({}). It runs unqualified. Korvo refuses "
+                    "unsupported requests and stops if it cannot verify what the agent did.",
+                    nameForPeople(runtime.kind), runtime.version, runtime.reviewedVersion);
+    const ProviderRecord record{.provider = runtime.kind,
+                                .kind = ProviderRecordKind::Status,
+                                .sessionId = runtime.conversation,
+                                .scope = ProviderRecordScope::Session,
+                                .name = "provider_unqualified",
+                                .text = notice};
+    const std::string label = "korvo-provider-qualification:" + session.slot.target.incarnation.text();
+    Arena arena;
+    publishUpdate(services, session,
+                  TRY(runIngestionTransaction(services.ingestion, session.ingested(),
+                                              {.bytes = label, .records = {&record, 1}}, TRY(momentOf(services)),
+                                              arena)));
+    session.isVersionTold = true;
+    return {};
+}
+
+// The host's half of the conversation.
+Outcome pumpProvider(LiveServices& services, LiveSession& session, std::int64_t now)
+{
+    TRY(writeOwnLines(services, session));
+    TRY(settleLaunchCommand(services, session));
+    TRY(tellUnreviewedVersion(services, session));
+    return stepSessionInput(services, session, now);
+}
+
+} // namespace
+
+Result<bool> stepLiveSession(LiveServices& services, LiveSession& session, std::int64_t now)
+{
+    if (session.isStarting())
+        TRY(completeSessionSpawn(services, session, now));
+    if (session.isStarting())
+        return false;
+    TRY(noticeExit(services, session));
+    if (!session.slot.launchFailed) {
+        TRY(enforceDeadlines(services, session, now));
+        TRY(pumpProvider(services, session, now));
+    }
+    return closeLiveSession(services, session);
+}
+
+std::optional<std::int64_t> nextStep(const LiveSession& session, std::int64_t now)
+{
+    std::optional<std::int64_t> next;
+    const auto consider = [&](std::optional<std::int64_t> time) {
+        if (time && *time != 0)
+            next = std::min(next.value_or(*time), *time);
+    };
+    if (session.isStarting()) {
+        consider(session.startDeadline);
+        return next;
+    }
+    if (session.exit) {
+        consider(inputDeadline(session));
+        return next;
+    }
+    consider(session.killedAt);
+    if (session.mayHaveEnded)
+        consider(now + reapInterval);
+    if (session.failure)
+        return next;
+    if (!session.runtime.isReady)
+        consider(session.readyBy);
+    if (!session.connection)
+        consider(session.endsBy);
+    consider(inputDeadline(session));
+    consider(session.output->pieceDue());
+    return next;
+}
+
+} // namespace korvo::host

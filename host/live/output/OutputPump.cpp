@@ -1,0 +1,213 @@
+#include "host/live/output/OutputPump.h"
+
+#include "host/ingest/state/TranslationStates.h"
+#include "host/live/LiveServices.h"
+#include "host/live/LiveSession.h"
+#include "host/live/OwnLines.h"
+#include "host/live/delivery/TurnBegin.h"
+#include "host/live/output/AgentOutputReader.h"
+#include "host/live/output/ProtocolFailure.h"
+#include "host/live/output/StorageTrouble.h"
+#include "host/session/RuntimeRecords.h"
+#include "host/store/Store.h"
+
+#include <cassert>
+
+namespace korvo::host {
+namespace {
+
+constexpr std::string_view cohortChain = "provider_cohort_witness";
+
+constexpr Sql writeCheckpoint =
+    "INSERT INTO runtime_checkpoints(session,incarnation,codec,position,partial) VALUES(?,?,?,?,?) ON CONFLICT(session) "
+    "DO UPDATE SET codec=COALESCE(excluded.codec,codec),position=excluded.position,partial=excluded.partial WHERE "
+    "incarnation=excluded.incarnation";
+
+std::string_view bytesOf(const ProviderBatch& batch)
+{
+    return std::string_view(batch.seen).substr(0, batch.size);
+}
+
+// Whether anything of it has to last. What says nothing may come again after a crash.
+bool hasEffect(const ProviderBatch& batch)
+{
+    const LiveSession& session = *batch.session;
+    if (batch.isPiece)
+        return !session.output->passesOver();
+    return session.output->hasBegun() || !batch.records.empty() || !batch.replies.empty() ||
+           batch.state != session.runtime.translation;
+}
+
+} // namespace
+
+void OutputPump::pumpProviderOutput(std::span<SessionOutput> sessions)
+{
+    assert(sessions.size() <= mostSessions);
+    Cohort cohort;
+    for (std::size_t place = 0; place < sessions.size(); ++place)
+        if (read(sessions[place], batches_[place]))
+            cohort.push_back({&sessions[place], &batches_[place]});
+    commitTogether(std::move(cohort));
+}
+
+// True when there is something to store.
+bool OutputPump::read(SessionOutput& turn, ProviderBatch& batch)
+{
+    LiveSession& session = *turn.session;
+    turn.outcome = readProviderBatch(session, batch, services_.loop.now());
+    if (!turn.outcome || batch.isEmpty())
+        return false;
+    if (batch.failure) {
+        session.startRefusal = batch.opening.refusal;
+        turn.outcome = stopOnProtocolFailure(services_, session, *batch.failure);
+        return false;
+    }
+    turn.hasMore = true;
+    if (hasEffect(batch))
+        return true;
+    take(batch);
+    return false;
+}
+
+void OutputPump::commitTogether(Cohort cohort)
+{
+    while (!cohort.empty()) {
+        const Member* refused = nullptr;
+        const Outcome committed = commitProviderBatch(cohort, refused);
+        if (committed)
+            return;
+        if (refused) {
+            const auto place = cohort.begin() + (refused - cohort.data());
+            settleRefused(*place, committed.error());
+            cohort.erase(place);
+            continue;
+        }
+        for (Member& member : cohort) {
+            member.turn->session->output->keepTogether(member.batch->size);
+            member.turn->outcome = committed;
+        }
+        return;
+    }
+}
+
+// `refused` is the one whose fault it was, if it was anyone's.
+Outcome OutputPump::commitProviderBatch(Cohort& cohort, const Member*& refused)
+{
+    const Moment now = TRY(momentOf(services_));
+    auto change = TRY(Transaction::begin(services_.store));
+    for (Member& member : cohort) {
+        LiveSession& session = *member.batch->session;
+        session.output->announce(session.connection.get(), member.batch->size);
+        auto update = storeBatch(*member.batch, now);
+        if (!update) {
+            refused = &member;
+            return update.error();
+        }
+        member.update = std::move(*update);
+    }
+    const ReservationWitness witness = TRY(witnessCohort(cohort));
+    witness_.reset();
+    TRY(change.commit());
+    witness_ = witness;
+    for (Member& member : cohort) {
+        LiveSession& session = *member.batch->session;
+        session.hasRefusals |= member.update.hasRefusals;
+        take(*member.batch);
+        publishUpdate(services_, session, std::move(member.update));
+    }
+    return {};
+}
+
+Result<ProviderUpdate> OutputPump::storeBatch(ProviderBatch& batch, Moment now)
+{
+    LiveSession& session = *batch.session;
+    const core::SessionTarget& target = session.slot.target;
+    const auto seal = [&](RuntimePurpose purpose, Bytes value) {
+        return sealCheckpointValue(services_.ingestion.services().keys, target, purpose, value, services_.random);
+    };
+    ByteVector state;
+    if (batch.state != session.runtime.translation)
+        state = TRY(seal(RuntimePurpose::Parser, encodeTranslationState(batch.state)));
+    const auto checkpoint = session.output->checkpoint(batch.isPiece ? bytesOf(batch) : std::string_view());
+    ByteVector begun;
+    if (!checkpoint.begun.empty())
+        begun = TRY(seal(RuntimePurpose::Partial, asBytes(checkpoint.begun)));
+
+    const auto unlessEmpty = [](const ByteVector& value) { return value.empty() ? Argument(std::nullopt) : value; };
+    if (TRY(services_.store.execute(writeCheckpoint, target.session.text(), target.incarnation.text(),
+                                    unlessEmpty(state), checkpoint.position, unlessEmpty(begun))) != 1)
+        return Error::CorruptStorage;
+    if (batch.records.empty() && batch.replies.empty())
+        return ProviderUpdate();
+    return enterProviderIngestion(services_.ingestion, session.ingested(),
+                                  {.bytes = bytesOf(batch), .records = batch.records, .reply = batch.replies}, now,
+                                  batch.arena);
+}
+
+// Each cohort adds a link to a chain in the store. Where the chain doesn't end with the last one, somebody else has
+// written to the store, or an old copy of it has been put back: then nothing more is taken from agents.
+Result<ReservationWitness> OutputPump::witnessCohort(const Cohort& cohort)
+{
+    const auto stored = TRY(readWitness(services_.store, cohortChain));
+    if (witness_ && stored != witness_)
+        return Error::CorruptStorage;
+
+    const std::uint64_t count = stored ? stored->count + 1 : 1;
+    Sha256 hash;
+    const auto addNumber = [&](std::uint64_t number) {
+        std::array<Byte, 8> bytes;
+        storeBigEndian(bytes.data(), number);
+        hash.add(Bytes(bytes));
+    };
+    hash.add("korvo.provider.cohort.v1");
+    addNumber(count);
+    hash.add(Bytes(stored ? stored->digest : std::array<Byte, 32>()));
+    addNumber(cohort.size());
+    for (const Member& member : cohort) {
+        const LiveSession& session = *member.batch->session;
+        hash.add(session.slot.target.session.text());
+        hash.add(session.slot.target.incarnation.text());
+        addNumber(session.slot.generation);
+        addNumber(static_cast<std::uint64_t>(session.slot.lastSequence));
+        addNumber(session.runtime.turn.size());
+        hash.add(session.runtime.turn);
+        addNumber(member.batch->size);
+        hash.add(Bytes(digest<Sha256>(bytesOf(*member.batch))));
+        addNumber(0); // none is settled apart from its output
+    }
+    const ReservationWitness witness{.count = count, .digest = hash.finish()};
+    TRY(writeWitness(services_.store, cohortChain, witness));
+    return witness;
+}
+
+void OutputPump::settleRefused(Member& member, Error error)
+{
+    LiveSession& session = *member.batch->session;
+    if (isStorageTrouble(error)) {
+        session.output->keepTogether(member.batch->size);
+        member.turn->outcome = error;
+    } else if (member.batch->lines > 1) {
+        session.output->keepSingle(member.batch->lines); // only one of them is to blame
+    } else {
+        const std::string_view line = bytesOf(*member.batch);
+        member.turn->outcome = stopOnProtocolFailure(services_, session, describeFailedLine(error, line));
+        member.turn->hasMore = false;
+    }
+}
+
+// From here on it's ours alone.
+void OutputPump::take(ProviderBatch& batch)
+{
+    LiveSession& session = *batch.session;
+    const int connection = session.connection.get();
+    if (batch.isPiece)
+        return session.output->takePiece(connection, batch.seen);
+    session.output->take(connection, batch.seen, batch.size);
+    session.runtime.translation = batch.state;
+    if (!batch.opening.line.empty())
+        addOwnLine(session, batch.opening.line, services_.durability.current());
+    session.hasGreeted |= !batch.opening.line.empty() || batch.opening.isComplete;
+    session.runtime.isReady |= batch.opening.isComplete;
+}
+
+} // namespace korvo::host
