@@ -139,10 +139,9 @@ Outcome korvo_host_terminate(pid_t process, FileDescriptor connection)
         return {};
     }
     connection.reset();
-    if (!korvo_host_guardian_abandon(process)) {
-        TRY(guardians->reap(process));
-        return {};
-    }
+    // One that can't be told may have ended by itself.
+    if (!korvo_host_guardian_abandon(process))
+        return TRY(guardians->reap(process)) ? Outcome() : Error::SessionFailed;
     while (!TRY(guardians->reap(process)))
         ::poll(nullptr, 0, 5);
     return {};

@@ -80,6 +80,29 @@ TEST(ProcessControl, AKilledKeeperLeavesNothingBehind)
         EXPECT_FALSE(korvo_host_process_snapshot(process.identity.id)) << process.identity.id;
 }
 
+// A guardian that has lost its daemon hears nothing, and its agent goes on.
+class DeafGuardian final : public GuardianHandles {
+public:
+    bool manages(pid_t) override { return true; }
+    pid_t guardianOf(int) override { return 0; }
+    Outcome send(pid_t, GuardianAction) override { return Error::SessionFailed; }
+    Result<std::optional<int>> reap(pid_t) override { return exitStatus; }
+
+    std::optional<int> exitStatus;
+};
+
+TEST(ProcessControl, DoesNotCallARunningAgentTerminated)
+{
+    DeafGuardian guardian;
+    korvo_host_control_guardians_with(&guardian);
+    const Outcome running = korvo_host_terminate(1000, {});
+    guardian.exitStatus = 0;
+    const Outcome ended = korvo_host_terminate(1000, {});
+    korvo_host_control_guardians_with(nullptr);
+    EXPECT_EQ(running.error(), Error::SessionFailed);
+    EXPECT_TRUE(ended);
+}
+
 TEST(BudgetHold, StopsASessionAndWakesOnlyWhatItStopped)
 {
     Agent agent(

@@ -13,6 +13,7 @@
 #include <fcntl.h>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <sys/resource.h>
 #include <systemd/sd-bus.h>
 #include <unistd.h>
@@ -91,14 +92,20 @@ TEST_F(GuardianTest, GuardsAnAgentFromItsStartToItsEnd)
 TEST_F(GuardianTest, NeverRunsACancelledAgent)
 {
     GuardedHost host(state());
-    const auto agent = host.start(run, Connection::stream, {"/usr/bin/touch", marker()}).value();
-    korvo_host_spawn_cancel(agent.process);
-    waitUntil([&] {
-        korvo_host_spawn_reap_cancelled();
-        return !korvo_host_guardian_managed(agent.process);
-    });
-    EXPECT_FALSE(std::filesystem::exists(marker()));
-    EXPECT_TRUE(std::filesystem::is_empty(state() + "/processes"));
+    for (const bool isLate : {false, true}) {
+        const auto agent = host.start(run, Connection::stream, {"/usr/bin/touch", marker()}).value();
+        if (isLate) {
+            ASSERT_EQ(korvo_host_spawn_advance(agent.process), GateState::waiting);
+            waitFor(korvo_host_spawn_gate(agent.process), POLLIN);
+        }
+        korvo_host_spawn_cancel(agent.process);
+        waitUntil([&] {
+            korvo_host_spawn_reap_cancelled();
+            return !korvo_host_guardian_managed(agent.process);
+        });
+        EXPECT_FALSE(std::filesystem::exists(marker()));
+        EXPECT_TRUE(std::filesystem::is_empty(state() + "/processes"));
+    }
 }
 
 TEST_F(GuardianTest, NeverRunsAnAgentWhoseHostDiedBeforeTheLastWord)

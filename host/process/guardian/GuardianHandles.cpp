@@ -217,10 +217,11 @@ pid_t Handles::guardianOf(int terminal)
 Outcome Handles::send(pid_t guardian, GuardianAction action)
 {
     const auto sent = with(guardian, [&](Handle& handle) -> Outcome {
-        if (handle.control && !sendGuardianMessage(handle.control.get(), {.operation = Operation::signal,
-                                                                          .incarnation = handle.incarnation,
-                                                                          .epoch = handle.epoch,
-                                                                          .action = action}))
+        const GuardianMessage order{.operation = Operation::signal,
+                                    .incarnation = handle.incarnation,
+                                    .epoch = handle.epoch,
+                                    .action = action};
+        if (handle.control && !sendGuardianMessage(handle.control.get(), order, {}, noPatience))
             handle.control.reset();
         handle.isKilled |= handle.control && action == GuardianAction::kill;
         // A guardian that is ending its agent can be gone before it hears the next word.
@@ -235,7 +236,7 @@ void hear(Handle& handle)
     pollfd awaited{.fd = handle.control.get(), .events = POLLIN, .revents = 0};
     if (!handle.control || ::poll(&awaited, 1, 0) <= 0)
         return;
-    const auto said = readGuardianMessage(handle.control.get());
+    const auto said = readGuardianMessage(handle.control.get(), noPatience);
     if (said && said->operation == Operation::exited && said->incarnation == handle.incarnation &&
         said->epoch == handle.epoch)
         handle.exitStatus = said->status;
@@ -305,7 +306,13 @@ GateState Handles::advance(pid_t guardian)
 void Handles::reapCancelled()
 {
     const std::lock_guard guard(mutex_);
-    std::erase_if(handles_, [](const Handle& handle) { return handle.isCancelled && collect(handle.guardian, true); });
+    std::erase_if(handles_, [](const Handle& handle) {
+        if (!handle.isCancelled || !collect(handle.guardian, true))
+            return false;
+        // One that was cancelled late has left its files. What can't be removed is found at the next start.
+        (void)forgetGuardian(processes(), handle.incarnation).has_value();
+        return true;
+    });
 }
 
 bool Handles::remove(pid_t guardian)
@@ -437,10 +444,10 @@ void korvo_host_spawn_cancel(pid_t guardian)
 {
     handles().with(guardian, [](Handle& handle) {
         handle.connection = -1;
-        if (handle.isStartSent)
+        if (!handle.gate)
             return false;
+        // The agent waits there for its last word, and ends without it.
         handle.gate.reset();
-        handle.control.reset();
         return handle.isCancelled = true;
     });
 }

@@ -23,7 +23,6 @@ constexpr Byte version = 2;
 constexpr std::size_t headerSize = 8;
 constexpr std::size_t longestText = 256; // with the zero that ended it once
 constexpr std::size_t mostDescriptors = 2;
-constexpr std::chrono::milliseconds patience{500};
 
 std::string textOf(const GuardianMessage& message)
 {
@@ -186,7 +185,8 @@ Outcome receive(int socket, MutableBytes into, Clock::time_point deadline, std::
 
 } // namespace
 
-Outcome sendGuardianMessage(int socket, const GuardianMessage& message, std::span<const int> descriptors)
+Outcome sendGuardianMessage(int socket, const GuardianMessage& message, std::span<const int> descriptors,
+                            std::chrono::milliseconds patience)
 {
     const std::string text = textOf(message);
     if (!isValid(message) || text.size() >= longestText || descriptors.size() > mostDescriptors)
@@ -226,7 +226,7 @@ Outcome sendGuardianMessage(int socket, const GuardianMessage& message, std::spa
     return {};
 }
 
-Result<GuardianMessage> readGuardianMessage(int socket)
+Result<GuardianMessage> readGuardianMessage(int socket, std::chrono::milliseconds patience)
 {
     const auto deadline = Clock::now() + patience;
     std::array<Byte, headerSize> header;

@@ -3,6 +3,7 @@
 #include "core/SessionTarget.h"
 #include "host/process/ProcessControl.h"
 
+#include <chrono>
 #include <span>
 #include <vector>
 
@@ -31,11 +32,15 @@ struct GuardianMessage {
     std::vector<FileDescriptor> descriptors = {};
 };
 
-// Both take at most half a second. `InvalidArgument`, `Disconnected`.
-Outcome sendGuardianMessage(int socket, const GuardianMessage& message, std::span<const int> descriptors = {});
+// Both wait so long at most. A message is small enough to be sent and received at once, so that the daemon's event loop
+// needs no patience. `InvalidArgument`, `Disconnected`.
+inline constexpr std::chrono::milliseconds messagePatience{500};
+inline constexpr std::chrono::milliseconds noPatience{0};
+Outcome sendGuardianMessage(int socket, const GuardianMessage& message, std::span<const int> descriptors = {},
+                            std::chrono::milliseconds patience = messagePatience);
 
 // `UnsupportedVersion` for a message of another version, `Malformed` for anything that isn't exactly as the other end
 // would have written it.
-Result<GuardianMessage> readGuardianMessage(int socket);
+Result<GuardianMessage> readGuardianMessage(int socket, std::chrono::milliseconds patience = messagePatience);
 
 } // namespace korvo::host
