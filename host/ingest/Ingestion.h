@@ -1,9 +1,9 @@
 #pragma once
 
 #include "host/ingest/AgentRuntime.h"
+#include "host/ingest/AttentionPushes.h"
 #include "host/request/Call.h"
 #include "host/session/SessionSlot.h"
-#include "host/session/TurnCauses.h"
 #include "host/store/StoreKeys.h"
 
 // The one way by which something that an agent said or did, or the host about it, becomes lasting: events that clients
@@ -78,7 +78,7 @@ public:
         const HostId& host;
         std::string stateFolder; // agents have no business there
         bool searchable = true;  // the store has its index of messages
-        bool sendsPushes = false;
+        PushAudience pushes = {};
     };
     explicit Ingestion(Services services) : services_(std::move(services)) {}
 

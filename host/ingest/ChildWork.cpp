@@ -1,0 +1,155 @@
+#include "host/ingest/ChildWork.h"
+
+#include "base/Text.h"
+#include "host/provider/claude/Words.h"
+#include "host/session/SessionTransitions.h"
+
+#include <algorithm>
+
+namespace korvo::host {
+namespace {
+
+using claude::SystemSubtype;
+
+constexpr std::size_t longestName = 512;
+
+bool endsTool(const ProviderRecord& record)
+{
+    return record.toolId && record.toolStatus && isFinal(*record.toolStatus);
+}
+
+bool startsSubAgent(const ProviderRecord& record)
+{
+    return record.kind == ProviderRecordKind::ToolCall && record.provider == AgentKind::Claude && record.toolId &&
+           (record.name == "Agent" || record.name == "Task") && !endsTool(record);
+}
+
+std::optional<SystemSubtype> taskEvent(const ProviderRecord& record)
+{
+    const bool isTask = record.kind == ProviderRecordKind::ToolCall && record.provider == AgentKind::Claude &&
+                        record.origin == RecordOrigin::Background && record.toolId && record.name;
+    const auto subtype = isTask ? valueNamed<SystemSubtype>(*record.name) : std::nullopt;
+    return subtype == SystemSubtype::TaskStarted || subtype == SystemSubtype::TaskUpdated ? subtype : std::nullopt;
+}
+
+class ChildFollower {
+public:
+    ChildFollower(Store& store, const core::SessionTarget& session, std::int64_t now, Arena& arena)
+        : store_(store), session_(session), now_(now), arena_(arena), host_(session.host.text())
+    {
+    }
+
+    Outcome begin()
+    {
+        if (const auto state = TRY(readSessionState(store_, session_.session, arena_));
+            state && state->incarnation == session_.incarnation)
+            children_ = state->facts.children;
+        return {};
+    }
+
+    Outcome follow(const ProviderRecord& record)
+    {
+        if (startsSubAgent(record))
+            return start(*record.toolId, textIn(record, "description").value_or(*record.name),
+                         ChildKind::HarnessSubagent);
+        if (taskEvent(record) && !endsTool(record))
+            return followTask(record);
+        if (!endsTool(record))
+            return {};
+        TRY(end(*record.toolId));
+        return taskEnds(record) ? end(record.parentToolId.value_or("")) : Outcome();
+    }
+
+private:
+    // A task that says nothing of running in the background may be the tool call itself, and ends with it.
+    Outcome followTask(const ProviderRecord& task)
+    {
+        const auto background = isInBackground(task);
+        const SessionChild* const caller = find(task.parentToolId.value_or(""));
+        if (background == false || (background == std::nullopt && (caller || taskEvent(task) != SystemSubtype::TaskStarted)))
+            return {};
+        const ChildKind kind = caller ? ChildKind::HarnessSubagent : ChildKind::BackgroundTask;
+        const std::string_view name = caller ? caller->name : textIn(task, "description").value_or("Background task");
+        if (caller && *background)
+            TRY(end(*task.parentToolId));
+        return start(background || !task.parentToolId ? *task.toolId : *task.parentToolId, name, kind);
+    }
+
+    static bool taskEnds(const ProviderRecord& record)
+    {
+        return record.origin == RecordOrigin::Background && record.kind == ProviderRecordKind::ToolCall;
+    }
+
+    Outcome start(std::string_view id, std::string_view name, ChildKind kind)
+    {
+        if (find(id))
+            return {};
+        const SessionChild child{.id = id,
+                                 .name = name.empty() ? id : utf8Prefix(name, longestName),
+                                 .kind = kind,
+                                 .host = host_,
+                                 .startedAt = now_};
+        children_.push_back(child);
+        return applySessionEvent(store_, session_, {.cause = SessionCause::ChildStarted, .child = child}, now_);
+    }
+
+    Outcome end(std::string_view id)
+    {
+        const SessionChild* const known = find(id);
+        if (!known)
+            return {};
+        const SessionChild child = *known;
+        children_.erase(children_.begin() + (known - children_.data()));
+        return applySessionEvent(store_, session_, {.cause = SessionCause::ChildEnded, .child = child}, now_);
+    }
+
+    const SessionChild* find(std::string_view id) const
+    {
+        const auto found = std::ranges::find_if(children_, [&](const SessionChild& child) {
+            return child.kind != ChildKind::KorvoChild && child.id == id;
+        });
+        return found == children_.end() ? nullptr : &*found;
+    }
+
+    std::optional<std::string_view> textIn(const ProviderRecord& record, std::string_view member)
+    {
+        const auto data = json::parse(record.data.text, arena_);
+        const json::Value* const value = data ? data->find(member) : nullptr;
+        return value ? value->string() : std::nullopt;
+    }
+
+    std::optional<bool> isInBackground(const ProviderRecord& task)
+    {
+        const auto data = json::parse(task.data.text, arena_);
+        const json::Value* const patch = data ? data->find("patch") : nullptr;
+        const json::Value* const value = !data ? nullptr : (patch ? *patch : *data).find("is_backgrounded");
+        return value ? value->boolean() : std::nullopt;
+    }
+
+    Store& store_;
+    const core::SessionTarget& session_;
+    const std::int64_t now_;
+    Arena& arena_;
+    const std::string host_;
+    std::vector<SessionChild> children_;
+};
+
+} // namespace
+
+Outcome followChildWork(Store& store, const core::SessionTarget& session, std::span<const ProviderRecord> records,
+                        std::int64_t now)
+{
+    const bool concerns = std::ranges::any_of(records, [](const ProviderRecord& record) {
+        return startsSubAgent(record) || taskEvent(record) || endsTool(record);
+    });
+    if (!concerns)
+        return {};
+    Arena arena;
+    ChildFollower follower(store, session, now, arena);
+    TRY(follower.begin());
+    for (const ProviderRecord& record : records)
+        TRY(follower.follow(record));
+    return {};
+}
+
+} // namespace korvo::host

@@ -1,0 +1,177 @@
+#include "host/ingest/testing/IngestionTest.h"
+
+#include "host/ingest/CheckpointTracker.h"
+#include "host/ingest/TurnMoves.h"
+
+// What agents write becomes lasting, each piece once and whole.
+namespace korvo::host {
+namespace {
+
+class IngestedOutput : public testing::IngestionTest {
+protected:
+    void SetUp() override { start(); }
+
+    void say(std::string_view event, std::string_view text)
+    {
+        EXPECT_EQ(line(fmt::format(R"({{"type":"assistant","session_id":"s1","uuid":"{0}","message":{{"id":"m-{0}",)"
+                                   R"("role":"assistant","content":[{{"type":"text","text":"{1}"}}]}}}})",
+                                   event, text)),
+                  "");
+    }
+
+    std::string attention() { return rows("SELECT kind,sequence,handled FROM attention ORDER BY id"); }
+};
+
+TEST_F(IngestedOutput, OfAWholeTurn)
+{
+    ASSERT_EQ(prompt("first"), "");
+    EXPECT_EQ(activity() + phase(), "workingworking");
+    EXPECT_EQ(runtime.turn, "first");
+    ASSERT_EQ(hostRecord("korvo-input:first",
+                         {.kind = ProviderRecordKind::Message, .role = MessageRole::User, .text = "Clean up"}),
+              "");
+    say("e1", "I look");
+    ASSERT_EQ(ask("r1", "Bash", R"({"command":"ls"})"), "");
+    EXPECT_EQ(activity() + phase(), "waiting_inputwaiting");
+    EXPECT_EQ(attention(), fmt::format("approval|{}|0", slot.lastSequence));
+    EXPECT_TRUE(update.attentionChanged);
+    EXPECT_EQ(rows("SELECT request,tool FROM grant_reviews"), "r1|Bash");
+
+    ASSERT_EQ(take({.bytes = "korvo-decision:c1", .answers = "r1"}), "");
+    EXPECT_EQ(activity() + phase(), "workingworking");
+    ASSERT_EQ(endTurn(), "");
+    EXPECT_TRUE(update.completedTurn);
+    EXPECT_EQ(activity() + phase(), "idlefinished");
+    EXPECT_EQ(attention(), fmt::format("approval|4|1\nfinished|{}|0", slot.lastSequence));
+
+    EXPECT_EQ(events(), "turn korvo-turn-state working\n"
+                        "message Clean up\n"
+                        "message I look\n"
+                        "approval tool-r1 Bash\n"
+                        "turn korvo-turn-state waiting\n"
+                        "turn korvo-turn-state working\n"
+                        "approval_cancelled r1\n"
+                        "turn success\n"
+                        "turn korvo-turn-state finished");
+    EXPECT_EQ(rows("SELECT text,role,turn,item FROM search_messages ORDER BY rowid"),
+              "Clean up|user|first|" + items[1] + "\nI look|agent|first|" + items[2]);
+    EXPECT_EQ(rows("SELECT cursor FROM sessions"), std::to_string(slot.lastSequence));
+    EXPECT_TRUE(std::ranges::none_of(log, [](const std::string& line) { return line.contains("invalid_transition"); }));
+}
+
+TEST_F(IngestedOutput, IsTakenOnce)
+{
+    prompt("first");
+    const SessionSlot before = slot;
+    const AgentRuntime memory = runtime;
+    ASSERT_EQ(ask("r1"), "");
+    const std::string stored = everything();
+    const TurnTracker tracker = slot.agent->tracker;
+
+    // The commit was taken for failed, so memory is as it was, and the same line is read again.
+    slot = before;
+    runtime = memory;
+    ASSERT_EQ(ask("r1"), "");
+    EXPECT_EQ(everything(), stored);
+    EXPECT_EQ(slot.agent->tracker, tracker);
+    EXPECT_EQ(slot.lastSequence, std::stoll(rows("SELECT cursor FROM sessions")));
+
+    slot = before;
+    runtime = memory;
+    EXPECT_EQ(ask("r2"), "CorruptStorage") << "something else stands where this should go";
+    EXPECT_EQ(everything(), stored);
+}
+
+TEST_F(IngestedOutput, RefusesWhatNobodyCanDecide)
+{
+    prompt("first");
+    for (int request = 1; request <= 17; ++request)
+        ASSERT_EQ(ask(fmt::format("r{}", request)), "");
+    EXPECT_TRUE(update.hasRefusals);
+    EXPECT_EQ(rows("SELECT id FROM provider_requests WHERE state='refused' AND instr(decision,'too many requests')"),
+              "r17");
+    EXPECT_TRUE(events(slot.lastSequence - 1).ends_with(
+        "approval_cancelled r17 provider_request_limit Korvo declined this request because too many requests are "
+        "waiting for a decision."));
+    EXPECT_EQ(rows("SELECT COUNT(*) FROM attention"), "16");
+    EXPECT_EQ(rows("SELECT COUNT(*) FROM provider_requests WHERE state='pending'"), "16");
+
+    endTurn();
+    EXPECT_EQ(rows("SELECT COUNT(*) FROM provider_requests WHERE state='cancelled'"), "16");
+    EXPECT_EQ(rows("SELECT COUNT(*) FROM attention WHERE handled=0"), "1") << "the turn has finished";
+    ASSERT_EQ(ask("late"), "");
+    EXPECT_EQ(rows("SELECT id FROM provider_requests WHERE state='refused' AND instr(decision,'after its turn')"),
+              "late");
+    EXPECT_EQ(activity(), "idle");
+}
+
+TEST_F(IngestedOutput, KeepsRefusalsOfItsTranslator)
+{
+    prompt("first");
+    ASSERT_EQ(line(R"({"type":"control_request","request_id":"x","request":{"subtype":"can_fly","wings":2}})"), "");
+    const std::string reply = R"({"type":"control_response")";
+    const ProviderRecord refused{.provider = AgentKind::Claude,
+                                 .kind = ProviderRecordKind::Status,
+                                 .scope = ProviderRecordScope::Session,
+                                 .name = "provider_request_refused"};
+    ASSERT_EQ(take({.bytes = "x", .records = {&refused, 1}, .reply = reply}), "");
+    EXPECT_TRUE(update.hasRefusals);
+    EXPECT_EQ(rows("SELECT kind,state,decision FROM provider_requests ORDER BY rowid DESC LIMIT 1"),
+              "refusal|refused|" + reply);
+}
+
+TEST_F(IngestedOutput, IsReadableWhateverItIs)
+{
+    prompt("first");
+    std::string deep = "0";
+    for (int level = 0; level < 40; ++level)
+        deep = "[" + deep + "]";
+    const std::string large(3'000'000, 'x');
+    const ProviderRecord records[]{
+        {.provider = AgentKind::Claude, .kind = ProviderRecordKind::Status, .name = "deep", .data = {deep}},
+        {.provider = AgentKind::Claude, .kind = ProviderRecordKind::Status, .name = "large", .text = large},
+        {.provider = AgentKind::Claude, .kind = ProviderRecordKind::Status, .name = "small", .text = "still here"}};
+    ASSERT_EQ(take({.bytes = "x", .records = records}), "");
+    EXPECT_EQ(events(1), "status provider_output_truncated\nstatus provider_output_truncated\nstatus small still here");
+    EXPECT_NE(rows("SELECT data FROM provider_records ORDER BY rowid DESC LIMIT 1").find(R"("provider_record_bytes":30001)"),
+              std::string::npos);
+}
+
+TEST_F(IngestedOutput, TellsWhyATurnFailed)
+{
+    prompt("first");
+    ASSERT_EQ(line(R"({"type":"rate_limit_event","session_id":"s1","uuid":"u","rate_limit_info":)"
+                   R"({"status":"rejected","resetsAt":1900000000}})"),
+              "");
+    EXPECT_EQ(activity(), "retrying");
+    EXPECT_TRUE(update.awaitsAgent);
+    EXPECT_EQ(rows("SELECT value FROM meta WHERE key GLOB 'provider-wait/*'"),
+              R"({"incarnation":")" + session.incarnation.text() +
+                  R"(","wait":{"reason":"usage_limit","resets_at":1900000000,"since":1800000000}})");
+    say("e1", "On again");
+    EXPECT_EQ(activity(), "working");
+    ASSERT_EQ(endTurn("error_max_turns"), "");
+    EXPECT_EQ(activity() + phase(), "idlefailed");
+    EXPECT_EQ(attention(), fmt::format("failed|{}|0", slot.lastSequence));
+    EXPECT_EQ(rows("SELECT value FROM meta WHERE key GLOB 'turn-failure/*'"),
+              R"({"incarnation":")" + session.incarnation.text() + R"(","failure":{"reason":"turn_limit"}})");
+}
+
+TEST_F(IngestedOutput, EndsWithItsAgent)
+{
+    prompt("first");
+    ask("r1");
+    ASSERT_EQ(hostRecord("korvo-provider-exit", {.kind = ProviderRecordKind::Status,
+                                                 .scope = ProviderRecordScope::Session,
+                                                 .exitStatus = 1,
+                                                 .name = "exited"}),
+              "");
+    EXPECT_TRUE(slot.agent->tracker.exited);
+    EXPECT_EQ(phase(), "failed");
+    EXPECT_EQ(rows("SELECT state FROM provider_requests"), "cancelled");
+    EXPECT_EQ(readCheckpointTracker(*store, keys, session).value(), slot.agent->tracker);
+}
+
+
+} // namespace
+} // namespace korvo::host

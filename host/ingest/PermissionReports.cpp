@@ -1,0 +1,119 @@
+#include "host/ingest/AgentReports.h"
+#include "host/provider/PermissionPresets.h"
+#include "host/provider/RequestIds.h"
+#include "host/session/AgentPermission.h"
+
+#include "base/Text.h"
+
+namespace korvo::host {
+namespace {
+
+constexpr std::string_view endedUnanswered = "The session ended before the agent answered the switch.";
+constexpr std::string_view endedUnswitched = "The session ended before the switch took effect.";
+constexpr std::string_view refused = "The agent refused the switch.";
+constexpr std::string_view unconfirmed =
+    "Couldn't confirm the switch. The agent may run in either mode; nothing was resent.";
+constexpr std::string_view otherMode = "Claude started in another mode than the one chosen.";
+constexpr std::string_view unlistedMode = "The agent reports a mode Korvo doesn't list. Treat it as never asking.";
+constexpr std::size_t longestUnlisted = 48;
+
+void endSwitch(AgentPermission& permission, PermissionPhase phase, std::string_view reason)
+{
+    permission.phase = phase;
+    permission.requested.reset();
+    permission.command.reset();
+    permission.reason = reason;
+}
+
+void runIn(AgentPermission& permission, std::string_view mode)
+{
+    permission.phase = mode == permission.requested.value_or(permission.mode.value_or("")) ? PermissionPhase::Applied
+                                                                                           : PermissionPhase::Reported;
+    permission.mode = mode;
+    permission.requested = permission.command = permission.reason = permission.unlisted = std::nullopt;
+}
+
+// The agent's answer to the switch that it was told.
+void takeAnswer(AgentPermission& permission, const ProviderRecord& answer)
+{
+    if (permission.command != requestIdSuffix(*answer.requestId))
+        endSwitch(permission, PermissionPhase::Uncertain, unconfirmed);
+    else if (answer.controlStatus == ControlStatus::Failed)
+        endSwitch(permission, PermissionPhase::Refused, refused);
+    else
+        runIn(permission, permission.requested.value_or(permission.mode.value_or("")));
+}
+
+// Each turn of Claude Code begins with the mode that it runs in.
+std::optional<std::string_view> reportedMode(const ProviderRecord& record, Arena& arena)
+{
+    if (record.provider != AgentKind::Claude || record.kind != ProviderRecordKind::Session || !record.hasData())
+        return std::nullopt;
+    const auto data = json::parse(record.data.text, arena);
+    const json::Value* const mode = data ? data->find("permissionMode") : nullptr;
+    return mode ? mode->string() : std::nullopt;
+}
+
+// False when it tells nothing new.
+bool takeReport(AgentPermission& permission, std::string_view reported)
+{
+    const auto mode = normalizeClaudeMode(reported);
+    if (mode && (mode == permission.mode && (permission.isSwitching() || !permission.unlisted)))
+        return false;
+    if (mode) {
+        runIn(permission, *mode);
+        return true;
+    }
+    if (permission.unlisted == utf8Prefix(reported, longestUnlisted))
+        return false;
+    permission.mode.reset();
+    endSwitch(permission, PermissionPhase::Reported, unlistedMode);
+    permission.unlisted = utf8Prefix(reported, longestUnlisted);
+    return true;
+}
+
+ProviderRecord noticeOf(const ProviderRecord& record, std::string_view text)
+{
+    return {.provider = record.provider,
+            .kind = ProviderRecordKind::Status,
+            .sessionId = record.sessionId,
+            .scope = ProviderRecordScope::Session,
+            .name = "permission_mode",
+            .text = text};
+}
+
+} // namespace
+
+Result<PermissionReport> followPermission(Store& store, const core::SessionTarget& session,
+                                          const ProviderRecord& record, bool agentEnded, Arena& arena)
+{
+    const bool isAnswer = record.kind == ProviderRecordKind::Control && record.requestId &&
+                          classifyRequestId(*record.requestId) == RequestToAgent::Permission;
+    const auto reported = reportedMode(record, arena);
+    if (!isAnswer && !reported && !agentEnded)
+        return PermissionReport();
+    auto permission = TRY(readAgentPermission(store, session.session, arena));
+    if (!permission || permission->inherited == true || (!reported && !permission->isSwitching()))
+        return PermissionReport();
+
+    PermissionReport report;
+    const PermissionPhase before = permission->phase;
+    if (agentEnded) {
+        const bool wasTold = before == PermissionPhase::Awaiting;
+        endSwitch(*permission, PermissionPhase::Refused, wasTold ? endedUnanswered : endedUnswitched);
+    } else if (isAnswer) {
+        takeAnswer(*permission, record);
+    } else if (!takeReport(*permission, *reported)) {
+        return report;
+    }
+    if (reported && before == PermissionPhase::Launched && permission->phase == PermissionPhase::Reported)
+        permission->reason = permission->reason.value_or(otherMode);
+    TRY(writeAgentPermission(store, session.session, *permission));
+    if (permission->reason)
+        report.notice = noticeOf(record, *permission->reason);
+    if (permission->mode)
+        report.mode = *permission->mode;
+    return report;
+}
+
+} // namespace korvo::host

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "base/Result.h"
+#include "core/SessionTarget.h"
+
+#include <cstdint>
+
+// The store doesn't keep what agents said for ever: the latest 16,384 events of a run, and for all sessions together 384
+// MiB. Beyond that the oldest go, in portions, until 300 MiB are left. The latest batch of a running session stays.
+namespace korvo::host {
+
+class Store;
+
+// After the session's events have come to `cursor`; only within a write transaction. Clients that read on from before
+// what is kept get to know it by `sessions.retained_from`.
+Outcome retainProviderRecords(Store& store, const core::SessionTarget& session, std::int64_t cursor);
+
+} // namespace korvo::host
