@@ -11,7 +11,9 @@ namespace {
 
 constexpr Sql insertPending =
     "INSERT INTO commands(id,digest,session,incarnation,op,state,correlation) VALUES(?,?,?,?,?,'pending',?)";
-constexpr Sql updateState = "UPDATE commands SET state=? WHERE id=? RETURNING op,correlation";
+// Naming `bytes_written` makes the store give a grant back the turn that a failed command had taken from it.
+constexpr Sql updateState =
+    "UPDATE commands SET state=?,bytes_written=bytes_written WHERE id=? RETURNING op,correlation";
 
 constexpr std::size_t longestReceipt = 2'101'248;
 

@@ -1,6 +1,7 @@
 #include "host/session/PromptCommit.h"
 
 #include "host/session/Reservations.h"
+#include "host/store/Database.h"
 #include "host/store/Store.h"
 
 #include <cassert>
@@ -10,11 +11,10 @@ namespace {
 
 constexpr std::size_t longestLine = 65'536;
 
-// The event loop's connection doesn't wait for the disk by itself, but an agent can't give a prompt back.
-Outcome commitToDisk(Store& store, Transaction& change)
+// Everything that was committed so far, and so this as well.
+Durability::Generation latestCommit(Store& store)
 {
-    TRY(change.commit());
-    return store.commitBarrier();
+    return store.database().durability().current();
 }
 
 } // namespace
@@ -26,17 +26,19 @@ Outcome commitPrompt(Store& store, Reservations& reservations, const core::Sessi
         return Error::InputLimit;
     auto change = TRY(Transaction::begin(store));
     auto reservation = TRY(reservations.begin(prompt.kind, prompt.command, target));
-    TRY(prompt.record(store));
+    TRY(prompt.record(store, reservation));
     TRY(reservations.witness(reservation));
 
-    const Outcome committed = commitToDisk(store, change);
+    const Outcome committed = change.commit();
     if (committed) {
-        prompt.send(std::move(prompt.line));
+        prompt.send(std::move(prompt.line), latestCommit(store));
         return {};
     }
-    TRY(reservations.hold(std::move(reservation), [prompt = std::move(prompt)](bool happened) -> Outcome {
-        if (happened) // undone, a task waits in its queue again by itself
-            prompt.send(prompt.line);
+    TRY(reservations.hold(std::move(reservation), [&store, prompt = std::move(prompt)](bool happened) -> Outcome {
+        if (happened)
+            prompt.send(prompt.line, latestCommit(store));
+        else
+            prompt.drop();
         return {};
     }));
     return committed;

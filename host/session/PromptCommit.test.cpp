@@ -22,15 +22,17 @@ protected:
         return commitPrompt(*store, reservations, session,
                             {.command = task,
                              .line = std::move(line),
-                             .record = [this](Store& store) -> Outcome {
+                             .record = [this](Store& store, Reservation&) -> Outcome {
                                  return TRY(markTaskSending(store, session, task)) ? Outcome()
                                                                                    : Error::QueuedTaskNotFound;
                              },
-                             .send = [this](std::string sent) {
-                                 EXPECT_FALSE(store->inTransaction());
-                                 EXPECT_EQ(database.durability().durable(), database.durability().current());
-                                 agent += sent;
-                             }});
+                             .send =
+                                 [this](std::string sent, Durability::Generation after) {
+                                     EXPECT_FALSE(store->inTransaction());
+                                     EXPECT_EQ(after, database.durability().current());
+                                     agent += sent;
+                                 },
+                             .drop = [this] { ++dropped; }});
     }
 
     std::string taskState() { return rows("SELECT state FROM queued_tasks"); }
@@ -39,6 +41,7 @@ protected:
     const std::string task = queuedTaskId("request");
     Reservations reservations{*store};
     std::string agent; // what it got
+    int dropped = 0;
 };
 
 TEST_F(PromptCommit, SendsWhatIsRecorded)
@@ -60,9 +63,11 @@ TEST_F(PromptCommit, SendsNothingWhenTheCommitFailed)
     sqlite3_commit_hook(store->handle(), nullptr, nullptr);
     EXPECT_EQ(agent, "");
     EXPECT_EQ(send().error(), Error::StorageBusy) << "nobody knows yet what became of the first";
+    EXPECT_EQ(dropped, 0);
 
     ASSERT_TRUE(reservations.recover(1));
     EXPECT_EQ(agent, "");
+    EXPECT_EQ(dropped, 1);
     EXPECT_EQ(taskState(), "queued");
     ASSERT_TRUE(send());
     EXPECT_EQ(agent, "hello\n");

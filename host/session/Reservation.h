@@ -2,20 +2,12 @@
 
 #include "core/SessionTarget.h"
 #include "host/session/ReservationWitness.h"
-
-#include <variant>
-#include <vector>
+#include "host/session/StatementTranscript.h"
 
 namespace korvo::host {
 
 // What a command is about to do. The numbers are part of the chain: never change one.
-enum class ReservationKind : std::uint8_t { Message = 0, QueuedTask = 1, Answer = 2, Notification = 10 };
-
-// Rows that a reservation vouches for, as its statement reads them when the reservation is witnessed. The table with
-// their names and texts is in Reservation.cpp.
-enum class ReservationStatement : std::uint8_t { CommandReceipt, Session, ProviderRecord };
-
-using ReservationArgument = std::variant<std::string, ByteVector, std::int64_t>;
+enum class ReservationKind : std::uint8_t { Message = 0, QueuedTask = 1, Answer = 2, Control = 4, Notification = 10 };
 
 // A command that is about to have an effect outside the store: bytes for an agent, say. It is folded into the chain in
 // the transaction that records the command, and the effect follows only once that is committed. Begun by
@@ -26,10 +18,12 @@ public:
     static Result<Reservation> make(ReservationKind kind, std::string_view command, const core::SessionTarget& target,
                                     std::optional<ReservationWitness> expected);
 
-    // At most 16 statements, of three arguments each, of 256 bytes each: `InputLimit`. `reference` is a digest that the
-    // caller vouches for besides.
+    // What it vouches for besides the command and its session: see StatementTranscript.
     Outcome add(ReservationStatement statement, std::vector<ReservationArgument> arguments,
-                const std::array<Byte, 32>& reference = {});
+                const std::array<Byte, 32>& reference = {})
+    {
+        return transcript_.add(statement, std::move(arguments), reference);
+    }
 
     // Puts it at the end of the chain. Only within the write transaction, last before its commit, and once.
     // `CorruptStorage` when the chain's end isn't the one that it was begun with: then nothing may be written or sent.
@@ -41,18 +35,12 @@ public:
     const std::optional<ReservationWitness>& result() const { return result_; }     // and with it, once witnessed
 
 private:
-    struct Entry {
-        ReservationStatement statement;
-        std::vector<ReservationArgument> arguments;
-        std::array<Byte, 32> reference;
-    };
-
     Reservation() = default;
 
     ReservationKind kind_ = ReservationKind::Message;
     std::string command_;
     core::SessionTarget target_;
-    std::vector<Entry> entries_;
+    StatementTranscript transcript_;
     std::optional<ReservationWitness> expected_;
     std::optional<ReservationWitness> result_;
 };

@@ -6,11 +6,6 @@
 #include <charconv>
 
 namespace korvo::host {
-namespace {
-
-constexpr std::string_view witnessKey = "reservation-witness/v1";
-
-} // namespace
 
 std::string ReservationWitness::text() const
 {
@@ -28,17 +23,28 @@ Result<ReservationWitness> ReservationWitness::from(std::string_view text)
     return witness;
 }
 
-Result<std::optional<ReservationWitness>> readReservationWitness(Store& store)
+Result<std::optional<ReservationWitness>> readWitness(Store& store, std::string_view chain)
 {
-    const auto stored = TRY(readMetaText(store, witnessKey));
+    const auto stored = TRY(readMetaText(store, chain));
     if (!stored)
         return std::optional<ReservationWitness>();
     return std::optional(TRY(ReservationWitness::from(*stored)));
 }
 
-Outcome writeReservationWitness(Store& store, const ReservationWitness& witness)
+Outcome writeWitness(Store& store, std::string_view chain, const ReservationWitness& witness)
 {
-    return writeMetaText(store, witnessKey, witness.text());
+    return writeMetaText(store, chain, witness.text());
+}
+
+Result<std::optional<ReservationWitness>> WitnessChain::end(Store& store)
+{
+    const auto stored = TRY(readWitness(store, key_));
+    const bool asLeft = !hasRead_ || stored == read_ || (next_ && stored == next_);
+    if (!asLeft)
+        return Error::CorruptStorage;
+    hasRead_ = true;
+    read_ = stored;
+    return stored;
 }
 
 } // namespace korvo::host

@@ -16,26 +16,26 @@ Result<Reservation> Reservations::begin(ReservationKind kind, std::string_view c
 {
     if (held_)
         return Error::StorageBusy;
-    const auto stored = TRY(readReservationWitness(store_));
-    const bool asLeft = !hasRead_ || stored == read_ || (latest_ && stored == latest_);
-    if (!asLeft)
-        return Error::CorruptStorage;
-    hasRead_ = true;
-    read_ = stored;
-    return Reservation::make(kind, command, target, stored);
+    return Reservation::make(kind, command, target, TRY(chain_.end(store_)));
 }
 
 Outcome Reservations::witness(Reservation& reservation)
 {
     TRY(reservation.witness(store_));
-    latest_ = reservation.result();
+    chain_.extend(*reservation.result());
     return {};
 }
 
 Outcome Reservations::hold(Reservation reservation, Settle settle)
 {
-    assert(!held_ && reservation.result());
-    held_ = Held{std::move(reservation), std::move(settle)};
+    assert(reservation.result());
+    return hold({reservationChain, reservation.expected(), *reservation.result()}, std::move(settle));
+}
+
+Outcome Reservations::hold(const DoubtfulLink& link, Settle settle)
+{
+    assert(!held_);
+    held_ = Held{link, std::move(settle)};
     const Outcome undone = store_.rollback();
     store_.hold(true);
     return undone;
@@ -43,10 +43,10 @@ Outcome Reservations::hold(Reservation reservation, Settle settle)
 
 Result<bool> Reservations::wasCommitted() const
 {
-    const auto stored = TRY(readReservationWitness(store_));
-    if (stored == held_->reservation.result())
+    const auto stored = TRY(readWitness(store_, held_->link.chain));
+    if (stored == held_->link.after)
         return true;
-    if (stored == held_->reservation.expected())
+    if (stored == held_->link.before)
         return false;
     return Error::CorruptStorage;
 }

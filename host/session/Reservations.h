@@ -32,7 +32,9 @@ public:
 
     // Undoes what is left of the transaction. The reservation is witnessed, and none other is kept.
     Outcome hold(Reservation reservation, Settle settle);
+    Outcome hold(const DoubtfulLink& link, Settle settle); // the same for whoever writes a chain of its own
     bool isHolding() const { return held_.has_value(); }
+    WitnessChain& commands() { return commands_; }
 
     // Finds out and settles, at most once in 250 ms; `monotonicNow` is in nanoseconds. `CorruptStorage` when the chain
     // ends neither with the reservation nor before it: then it is kept for good.
@@ -40,7 +42,7 @@ public:
 
 private:
     struct Held {
-        Reservation reservation;
+        DoubtfulLink link;
         Settle settle;
         std::int64_t retryAt = 0;
     };
@@ -48,9 +50,8 @@ private:
     Result<bool> wasCommitted() const;
 
     Store& store_;
-    bool hasRead_ = false;
-    std::optional<ReservationWitness> read_;   // the chain's end when it was last read
-    std::optional<ReservationWitness> latest_; // what it became if the latest commit happened
+    WitnessChain chain_{reservationChain};
+    WitnessChain commands_{commandChain};
     std::optional<Held> held_;
 };
 

@@ -315,4 +315,27 @@ Outcome Transaction::commit()
     return {};
 }
 
+Result<Savepoint> Savepoint::begin(Store& store)
+{
+    assert(store.inTransaction());
+    TRY(store.runScript("SAVEPOINT part"));
+    return Savepoint(store);
+}
+
+Outcome Savepoint::keep()
+{
+    return std::exchange(store_, nullptr)->runScript("RELEASE part");
+}
+
+Outcome Savepoint::undo()
+{
+    if (!store_)
+        return {};
+    Store& store = *std::exchange(store_, nullptr);
+    if (!store.inTransaction()) // nothing is left of it
+        return Error::StorageFailed;
+    store.pendingLog_.resize(std::min(lines_, store.pendingLog_.size()));
+    return store.runScript("ROLLBACK TO part;RELEASE part");
+}
+
 } // namespace korvo::host

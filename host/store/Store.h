@@ -101,6 +101,7 @@ public:
 
 private:
     friend class StoreStatement;
+    friend class Savepoint;
 
     Store(Database& database, Commits commits);
     Outcome openKeyedDatabase(int access);
@@ -144,6 +145,26 @@ private:
     explicit Transaction(Store* store) : store_(store) {}
 
     Store* store_; // none when it joined or has ended
+};
+
+// A part of the open transaction that can be undone alone, together with its lines for the log. It is, unless it's kept.
+class [[nodiscard]] Savepoint {
+public:
+    static Result<Savepoint> begin(Store& store);
+    Savepoint(Savepoint&& other) noexcept : store_(std::exchange(other.store_, nullptr)), lines_(other.lines_) {}
+    Savepoint& operator=(Savepoint&&) = delete;
+    ~Savepoint() { (void)undo(); }
+
+    Outcome keep();
+
+    // After an error of this the whole transaction has to go.
+    Outcome undo();
+
+private:
+    explicit Savepoint(Store& store) : store_(&store), lines_(store.pendingLog_.size()) {}
+
+    Store* store_; // none once it has ended
+    std::size_t lines_;
 };
 
 } // namespace korvo::host

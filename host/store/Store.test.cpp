@@ -143,6 +143,25 @@ TEST_F(Transactions, AreUndoneUnlessCommitted)
     EXPECT_EQ(open(Store::Access::readOnly)->queryInteger(countNotes), 1);
 }
 
+TEST_F(Transactions, UndoAPartAlone)
+{
+    const auto store = open();
+    std::vector<std::string> logged;
+    database.log = [&](std::string_view line) { logged.emplace_back(line); };
+    auto change = Transaction::begin(*store).value();
+    for (const bool isKept : {true, false, true}) {
+        auto part = Savepoint::begin(*store).value();
+        ASSERT_TRUE(store->execute(insertNote, "part"));
+        store->logOnCommit("part");
+        if (isKept) {
+            ASSERT_TRUE(part.keep());
+        }
+    }
+    ASSERT_TRUE(change.commit());
+    EXPECT_EQ(store->queryInteger(countNotes), 2);
+    EXPECT_THAT(logged, ElementsAre("part", "part"));
+}
+
 TEST_F(Transactions, LetOthersWriteAfterEveryFailure)
 {
     const auto store = open();
