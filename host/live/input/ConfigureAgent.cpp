@@ -4,6 +4,7 @@
 #include "host/live/LiveSession.h"
 #include "host/live/input/AgentLines.h"
 #include "host/provider/acp/AgentState.h"
+#include "host/request/CommandJournal.h"
 #include "host/request/HostRequest.h"
 
 #include <cassert>
@@ -32,6 +33,13 @@ Result<acp::Configuration> readReviewedSettings(Call& call, const LiveSession& s
         return Error::ACPConfigurationUnavailable;
     TRY(validateConfigurationChange(*state->snapshot, *call.request.configuration));
     return *state->snapshot;
+}
+
+// After a crash in the midst of it the agent may never have heard of the change.
+Result<bool> canStillBeAnswered(Store& store, std::string_view command, Arena& arena)
+{
+    const auto stored = TRY(findCommand(store, command, arena));
+    return stored && stored->state != "uncertain";
 }
 
 SessionReference referenceTo(const core::SessionTarget& target, Arena& arena, Outcome& outcome)
@@ -103,7 +111,7 @@ Outcome acknowledgeConfiguration(Call& call, const LiveSession& session, Store& 
         return Error::CorruptStorage;
     if (change->target.target() != target)
         return Error::WrongTarget;
-    if (change->phase == acp::SettingPhase::Awaiting)
+    if (change->phase == acp::SettingPhase::Awaiting && TRY(canStillBeAnswered(store, *acknowledged, call.arena)))
         return Error::ACPConfigurationAwaiting;
     change->acknowledgedBy = call.request.commandId;
     TRY(acp::writeSettingChange(store, *change));

@@ -1,6 +1,6 @@
 #include "host/live/input/GrantHold.h"
 
-#include "base/JsonValue.h"
+#include "base/Arena.h"
 #include "host/request/ErrorDetail.h"
 #include "host/request/GrantDecisions.h"
 #include "host/store/Store.h"
@@ -14,15 +14,9 @@ constexpr Sql selectGrants =
     "g.id,g.policy,g.session FROM up JOIN agent_grants g ON g.session=up.id WHERE g.revoked=0 AND (g.scope='tree' OR "
     "up.id=?1) AND json_extract(g.policy,'$.crossing') IS NULL ORDER BY g.rowid";
 
-bool setsLimit(const json::Value* budgets)
-{
-    return budgets && std::ranges::any_of(budgets->members(),
-                                          [](const json::Member& limit) { return !limit.value.isNull(); });
-}
-
 } // namespace
 
-Result<std::optional<std::string>> budgetsUnmeasured(const SessionId&, std::string_view)
+Result<std::optional<std::string>> budgetsUnmeasured(const SessionId&, const GrantBudgets&)
 {
     return std::optional<std::string>("budget");
 }
@@ -33,14 +27,13 @@ Result<std::optional<GrantHold>> findApplicableGrant(Store& store, const AskBudg
     auto grants = TRY(store.prepare(selectGrants, id));
     while (TRY(grants.step())) {
         Arena arena;
-        const json::Value policy = TRY(json::parse(grants.columnText(1), arena));
-        const json::Value* const budgets = policy.find("budgets");
-        if (!setsLimit(budgets))
+        const GrantBudgets budgets = TRY(parseGrantJson(grants.columnText(1), arena)).budgets;
+        if (!budgets.isLimited())
             continue;
         const auto owner = SessionId::fromHex(grants.columnText(2));
         if (!owner)
             return Error::CorruptStorage;
-        if (auto rule = TRY(ask(*owner, budgets->raw())))
+        if (auto rule = TRY(ask(*owner, budgets)))
             return GrantHold{std::string(grants.columnText(0)), std::move(*rule)};
     }
     return std::nullopt;

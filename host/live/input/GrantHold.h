@@ -1,7 +1,6 @@
 #pragma once
 
-#include "base/Identifier.h"
-#include "base/Result.h"
+#include "host/session/GrantPolicy.h"
 
 #include <functional>
 #include <optional>
@@ -14,12 +13,12 @@ namespace korvo::host {
 class Store;
 struct ErrorDetail;
 
-// Which limit of a grant is used up, in words; none while there is room. `session` is whose grant it is, `budgets` its
-// limits in JSON.
-using AskBudget = std::function<Result<std::optional<std::string>>(const SessionId& session, std::string_view budgets)>;
+// Which limit of a grant is used up, in words; none while there is room. `session` is whose grant it is.
+using AskBudget =
+    std::function<Result<std::optional<std::string>>(const SessionId& session, const GrantBudgets& budgets)>;
 
 // Where nobody measures what a session has used, no limit can be kept, so each of them counts as used up.
-Result<std::optional<std::string>> budgetsUnmeasured(const SessionId& session, std::string_view budgets);
+Result<std::optional<std::string>> budgetsUnmeasured(const SessionId& session, const GrantBudgets& budgets);
 
 struct GrantHold {
     std::string grant;

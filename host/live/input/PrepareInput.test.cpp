@@ -68,6 +68,25 @@ protected:
         return std::string(outcome ? "" : errorName(outcome.error()));
     }
 
+    void offerSettings()
+    {
+        const std::array<acp::ConfigChoice, 2> choices{{{"fast", "Fast"}, {"good", "Good"}}};
+        const std::array<acp::ConfigOption, 2> options{
+            {{.id = "model", .name = "Model", .kind = acp::OptionKind::Select, .value = "good", .choices = choices},
+             {.id = "web", .name = "Web", .kind = acp::OptionKind::Boolean, .enabled = true}}};
+        acp::writeAgentState(*store, target, {.snapshot = acp::Configuration{"r1", options}}).value();
+    }
+
+    std::string acknowledge(std::string_view id)
+    {
+        TestCall call(request("configure", fmt::format(R"(,"configuration":{{"revision":"r1","acknowledge":"{}"}})", id)));
+        const Outcome outcome = inTransaction([&] { return acknowledgeConfiguration(call, session, *store); });
+        return std::string(outcome ? "" : errorName(outcome.error()));
+    }
+
+    static constexpr std::string_view faster =
+        R"(,"configuration":{"revision":"r1","id":"model","kind":"select","value":"fast"})";
+
     core::SessionTarget target = addSession(1);
     LiveSession session;
     InputServices services{*store, target.host, "/state/"};
@@ -229,15 +248,10 @@ TEST_F(PrepareInputTest, AModeIsSwitchedWhileTheAgentRests)
 
 TEST_F(PrepareInputTest, ASettingIsChangedOnceItsLastChangeIsClear)
 {
-    const std::string change = R"(,"configuration":{"revision":"r1","id":"model","kind":"select","value":"fast"})";
-    EXPECT_EQ(say("configure", change), "UnsupportedACPConfiguration");
+    EXPECT_EQ(say("configure", faster), "UnsupportedACPConfiguration");
     beAcp();
-    EXPECT_EQ(say("configure", change), "ACPConfigurationUnavailable");
-    const std::array<acp::ConfigChoice, 2> choices{{{"fast", "Fast"}, {"good", "Good"}}};
-    const std::array<acp::ConfigOption, 2> options{
-        {{.id = "model", .name = "Model", .kind = acp::OptionKind::Select, .value = "good", .choices = choices},
-         {.id = "web", .name = "Web", .kind = acp::OptionKind::Boolean, .enabled = true}}};
-    acp::writeAgentState(*store, target, {.snapshot = acp::Configuration{"r1", options}}).value();
+    EXPECT_EQ(say("configure", faster), "ACPConfigurationUnavailable");
+    offerSettings();
 
     const std::pair<std::string_view, std::string_view> refused[] = {
         {R"("revision":"r0","id":"model","kind":"select","value":"fast")", "ACPConfigurationChanged"},
@@ -250,15 +264,10 @@ TEST_F(PrepareInputTest, ASettingIsChangedOnceItsLastChangeIsClear)
     for (const auto& [members, error] : refused)
         EXPECT_EQ(say("configure", fmt::format(R"(,"configuration":{{{}}})", members)), error) << members;
 
-    EXPECT_EQ(record("configure", change), "");
-    EXPECT_EQ(say("configure", change), "ACPConfigurationUncertain");
+    EXPECT_EQ(record("configure", faster), "");
+    EXPECT_EQ(say("configure", faster), "ACPConfigurationUncertain");
     EXPECT_EQ(say("message", R"(,"data":"hi")"), "ACPConfigurationUncertain");
 
-    const auto acknowledge = [&](std::string_view id) {
-        TestCall call(request("configure", fmt::format(R"(,"configuration":{{"revision":"r1","acknowledge":"{}"}})", id)));
-        const Outcome outcome = inTransaction([&] { return acknowledgeConfiguration(call, session, *store); });
-        return std::string(outcome ? "" : errorName(outcome.error()));
-    };
     EXPECT_EQ(acknowledge("other"), "ACPConfigurationUncertain");
     EXPECT_EQ(acknowledge("c"), "ACPConfigurationAwaiting");
     auto answered = acp::readSettingChange(*store, "c", arena).value().value();
@@ -268,6 +277,17 @@ TEST_F(PrepareInputTest, ASettingIsChangedOnceItsLastChangeIsClear)
     EXPECT_EQ(acknowledge("c"), "");
     EXPECT_EQ(acknowledge("c"), "ACPConfigurationChanged") << "there is none left";
     EXPECT_TRUE(say("message", R"(,"data":"hi")").contains("session/prompt"));
+}
+
+TEST_F(PrepareInputTest, AChangeThatACrashCutShortDoesntStandInTheWayForever)
+{
+    beAcp();
+    offerSettings();
+    EXPECT_EQ(record("configure", faster), "");
+    EXPECT_EQ(acknowledge("c"), "ACPConfigurationAwaiting");
+    store->execute("UPDATE commands SET state='uncertain'").value(); // as the next start does
+    EXPECT_EQ(acknowledge("c"), "");
+    EXPECT_TRUE(say("configure", faster).contains("fast"));
 }
 
 TEST_F(PrepareInputTest, AUsedUpBudgetHoldsWhatWouldMakeTheAgentWork)
@@ -283,7 +303,7 @@ TEST_F(PrepareInputTest, AUsedUpBudgetHoldsWhatWouldMakeTheAgentWork)
     };
     const std::string text = R"(,"data":"hi")";
     grant("own", "session", R"({"budgets":{"turns":1}})");
-    grant("crossing", "tree", R"({"budgets":{"turns":1},"crossing":{}})");
+    grant("crossing", "tree", R"({"scope":"session","expires_at":1,"level":2,"crossing":{}})");
     grant("free", "tree", R"({"budgets":{"turns":null}})");
     EXPECT_TRUE(say("message", text).contains("hi")) << "none of them holds for this session";
 
