@@ -57,7 +57,10 @@ struct InputDelivery {
     std::int64_t deliverBy = 0; // monotonic nanoseconds
     std::optional<Durability::Generation> after;
     std::size_t written = 0;
+    bool awaitsRoom = false;   // the agent takes nothing at the moment
+    bool awaitsPrompt = false; // which is being built
     CommandState state = CommandState::Pending; // once it is another one, no more is written
+    bool isTakenBack = false;  // by an interrupt, before any of it had left
 
     bool isUnderWay() const { return written != 0 && written != line.size(); }
     bool isDone() const { return state != CommandState::Pending; }

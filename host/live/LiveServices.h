@@ -8,6 +8,9 @@
 
 namespace korvo::host {
 
+class PromptBuilder; // input/PromptBuilder.h
+struct LiveSession;
+
 // What all live sessions share. Everything outlives them.
 struct LiveServices {
     EventLoop& loop;
@@ -29,6 +32,12 @@ struct LiveServices {
     std::function<void(const core::SessionTarget&)> sessionChanged = [](const core::SessionTarget&) {}; // new events
     std::function<void()> attentionChanged = [] {};
     std::function<void(std::string_view command)> commandSettled = [](std::string_view) {}; // its receipt is final now
+
+    // Steps a session soon. `LiveSessions` says how.
+    std::function<void(LiveSession&)> wake = [](LiveSession&) {};
+
+    // Writes the prompts with files for agents that can't read them themselves.
+    PromptBuilder* prompts = nullptr;
 
     // Whether a client has sent something that isn't served yet: it goes before the output of agents.
     std::function<bool()> clientsWait = [] { return false; };

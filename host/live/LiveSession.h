@@ -3,6 +3,7 @@
 #include "base/FileDescriptor.h"
 #include "host/ingest/Ingestion.h"
 #include "host/live/delivery/AskedControls.h"
+#include "host/live/input/PromptBuilder.h"
 #include "host/platform/EventLoop.h"
 #include "host/process/Spawn.h"
 #include "host/provider/ProviderFailure.h"
@@ -76,6 +77,7 @@ struct LiveSession {
 
     OwnLines own;
     std::unique_ptr<InputDelivery> delivery; // what a command has for the agent; one at a time
+    PromptBuilder::Build prompt;             // while its line is being written on another thread
     std::uint64_t deliveries = 0;            // so far
     std::vector<AskedControl> controls;      // stops that aren't carried out yet
     std::unique_ptr<AgentOutputReader> output;

@@ -50,6 +50,7 @@ struct LiveSessions::Place {
 LiveSessions::LiveSessions(LiveServices& services)
     : services_(services), pump_(std::make_unique<OutputPump>(services)), pass_(services.loop.timer([this] { serve(); }))
 {
+    services.wake = [this](LiveSession& session) { wake(session); };
 }
 
 LiveSessions::~LiveSessions() = default;

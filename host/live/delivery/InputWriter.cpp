@@ -5,6 +5,8 @@
 #include "host/live/LiveSession.h"
 #include "host/platform/Sockets.h"
 
+#include <cassert>
+
 namespace korvo::host {
 namespace {
 
@@ -32,7 +34,8 @@ void write(int connection, InputDelivery& delivery)
 {
     while (delivery.written < delivery.line.size()) {
         const Moved moved = korvo_host_socket_write(connection, asBytes(delivery.line).subspan(delivery.written));
-        if (moved.state == Moved::State::tryAgain)
+        delivery.awaitsRoom = moved.state == Moved::State::tryAgain;
+        if (delivery.awaitsRoom)
             return;
         if (moved.state != Moved::State::moved) {
             giveUp(delivery);
@@ -56,13 +59,40 @@ void pushInputDelivery(const LiveServices& services, LiveSession& session, std::
         write(session.connection.get(), delivery);
 }
 
-bool cancelInput(LiveSession& session)
+Outcome buildPrompt(const LiveServices& services, LiveSession& session)
 {
     InputDelivery& delivery = *session.delivery;
-    if (!delivery.after || delivery.written != 0 || delivery.isDone())
-        return false;
-    delivery.state = CommandState::Failed;
-    return true;
+    if (!delivery.needsBuilding() || !delivery.after || delivery.awaitsPrompt || delivery.isDone())
+        return {};
+    assert(services.prompts);
+    const auto take = [&services, &session](Result<std::string> line) {
+        if (line)
+            session.delivery->line = std::move(*line);
+        else
+            giveUp(*session.delivery);
+        services.wake(session);
+    };
+    session.prompt = TRY(services.prompts->start({.command = delivery.command,
+                                                  .conversation = session.runtime.conversation,
+                                                  .text = delivery.text,
+                                                  .files = delivery.files,
+                                                  .deadline = delivery.deliverBy},
+                                                 take));
+    delivery.awaitsPrompt = true;
+    return {};
+}
+
+bool canTakeBackInput(const LiveSession& session)
+{
+    const InputDelivery& delivery = *session.delivery;
+    return delivery.after && delivery.written == 0 && !delivery.isDone();
+}
+
+void takeBackInput(LiveSession& session)
+{
+    assert(canTakeBackInput(session));
+    session.delivery->state = CommandState::Failed;
+    session.delivery->isTakenBack = true;
 }
 
 } // namespace korvo::host

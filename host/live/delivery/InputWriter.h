@@ -1,5 +1,7 @@
 #pragma once
 
+#include "base/Result.h"
+
 #include <cstdint>
 
 namespace korvo::host {
@@ -12,7 +14,11 @@ struct LiveSession;
 // agent can't get any more, or not in time, is given up.
 void pushInputDelivery(const LiveServices& services, LiveSession& session, std::int64_t now);
 
-// An input of which nothing has left can still be taken back. False when it's too late for that.
-bool cancelInput(LiveSession& session);
+// Has the line of a message with files built, if the agent needs that. `ACPMediaBusy` while others are being built.
+Outcome buildPrompt(const LiveServices& services, LiveSession& session);
+
+// As long as no byte of it has left.
+bool canTakeBackInput(const LiveSession& session);
+void takeBackInput(LiveSession& session);
 
 } // namespace korvo::host

@@ -17,6 +17,9 @@ struct LiveSession;
 // error nothing is lost: step it again a quarter of a second later. `now` is monotonic, in nanoseconds.
 Outcome stepSessionInput(LiveServices& services, LiveSession& session, std::int64_t now);
 
+// The session stays, also when its process has ended, as long as something of its input isn't settled.
+bool hasOpenInput(const LiveSession& session);
+
 // Whether the agent has to take something before this can go on: then its connection is to be watched for room.
 bool waitsForRoom(const LiveSession& session);
 

@@ -1,5 +1,6 @@
 #include "host/live/delivery/TurnBegin.h"
 
+#include "host/ingest/RecordLedger.h"
 #include "host/ingest/state/TranslationStates.h"
 #include "host/live/LiveServices.h"
 #include "host/live/LiveSession.h"
@@ -47,6 +48,7 @@ Result<BegunTurn> beginProviderTurn(const LiveServices& services, LiveSession& s
         TRY(services.store.execute(forgetFailure, "turn-failure/v1/" + target.session.text()));
 
     const std::string label = fmt::format("korvo-turn-begin:{}", command);
+    turn.record = ledgerKey(session.slot, label).key;
     turn.update = TRY(enterProviderIngestion(services.ingestion, session.ingested(),
                                              {.bytes = label, .beginsTurn = command}, now, arena));
     return turn;

@@ -9,6 +9,7 @@ struct LiveSession;
 
 // What the session's memory takes over once the commit behind it has happened.
 struct BegunTurn {
+    StoredDigest record; // of the turn's beginning, in the ledger
     TranslationState translation;
     ProviderUpdate update;
 };

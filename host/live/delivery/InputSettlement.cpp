@@ -1,0 +1,235 @@
+#include "host/live/delivery/InputSettlement.h"
+
+#include "host/ingest/TurnMoves.h"
+#include "host/ingest/requests/ApprovalResolution.h"
+#include "host/live/InputDelivery.h"
+#include "host/live/LiveServices.h"
+#include "host/live/LiveSession.h"
+#include "host/live/SessionControl.h"
+#include "host/live/delivery/CommandWitness.h"
+#include "host/live/delivery/TurnBegin.h"
+#include "host/provider/acp/SettingChanges.h"
+#include "host/request/GrantDecisions.h"
+#include "host/session/AgentPermission.h"
+#include "host/session/Attention.h"
+#include "host/session/SessionTransitions.h"
+
+namespace korvo::host {
+namespace {
+
+constexpr Sql returnTurn =
+    "UPDATE grant_usage SET turns=turns-1 WHERE session=?1 AND EXISTS(SELECT 1 FROM grant_turns WHERE session=?1 AND "
+    "incarnation=?2 AND command=?3)";
+constexpr Sql forgetTurn = "DELETE FROM grant_turns WHERE session=?1 AND incarnation=?2 AND command=?3";
+constexpr Sql settleRequestRow =
+    "UPDATE provider_requests SET state=? WHERE session=? AND incarnation=? AND id=? AND command_id=? AND "
+    "state='uncertain'";
+
+constexpr std::string_view nothingSent = "The provider could not receive the message. No message bytes were sent.";
+constexpr std::string_view partlySent =
+    "Message bytes were sent, but delivery could not be confirmed. Check the saved receipt; the message will not be "
+    "resent.";
+constexpr std::string_view switchLost = "The switch never reached the agent; nothing changed.";
+
+bool isStart(Method op)
+{
+    return op == Method::SessionStart || op == Method::SessionResume;
+}
+
+// What the command's receipt says for good. An agent may make something even of half a line, and one that was started
+// but never got its prompt isn't simply undone.
+CommandState receiptOf(const InputDelivery& delivery)
+{
+    const bool isUncertain = delivery.state == CommandState::Partial ||
+                             (isStart(delivery.op) && delivery.state == CommandState::Failed);
+    return isUncertain ? CommandState::Uncertain : delivery.state;
+}
+
+// How a decision reads for those who follow the session.
+struct Decision {
+    AttentionResolution attention;
+    RequestOutcome outcome;
+};
+
+Decision decisionBy(Method op)
+{
+    switch (op) {
+    case Method::SessionApprove:
+        return {AttentionResolution::Approved, RequestOutcome::Approved};
+    case Method::SessionDeny:
+        return {AttentionResolution::Denied, RequestOutcome::Denied};
+    default:
+        return {AttentionResolution::Answered, RequestOutcome::Answered};
+    }
+}
+
+// All that one input's fate changes in the store, within one transaction.
+class Settlement {
+public:
+    Settlement(LiveServices& services, LiveSession& session, const Moment& now)
+        : services_(services), store_(services.store), session_(session), delivery_(*session.delivery), now_(now),
+          run_(session.slot.target.session.text()), incarnation_(session.slot.target.incarnation.text())
+    {
+    }
+
+    Result<ProviderUpdate> write()
+    {
+        if (!isStart(delivery_.op) || !session_.isStartSettled) // an agent that has ended may have settled its start
+            TRY(setCommandState(store_, delivery_.command, receiptOf(delivery_)));
+        if (hasFailed())
+            TRY(undo());
+        if (delivery_.request)
+            TRY(settleRequest(*delivery_.request));
+        if (delivery_.op == Method::SessionMessage || isStart(delivery_.op))
+            return tellMessage();
+        if (delivery_.op == Method::SessionInterrupt && hasArrived())
+            return tellInterrupt();
+        if (delivery_.request && hasArrived())
+            return tellDecision(*delivery_.request);
+        return ProviderUpdate{};
+    }
+
+private:
+    bool hasArrived() const { return delivery_.state == CommandState::Dispatched; }
+    bool hasFailed() const { return delivery_.state == CommandState::Failed; }
+
+    Outcome undo()
+    {
+        if (!delivery_.settingChange.empty())
+            TRY(rejectSetting());
+        if (!delivery_.permission.empty())
+            TRY(refuseSwitch());
+        if (isStart(delivery_.op)) { // others get it back with their command's failure
+            TRY(store_.execute(returnTurn, run_, incarnation_, delivery_.command));
+            TRY(store_.execute(forgetTurn, run_, incarnation_, delivery_.command));
+        }
+        return {};
+    }
+
+    Outcome rejectSetting()
+    {
+        auto change = TRY(acp::readSettingChange(store_, delivery_.command, arena_));
+        if (!change)
+            return Error::CorruptStorage;
+        change->phase = acp::SettingPhase::Rejected;
+        TRY(acp::writeSettingChange(store_, *change));
+        return acp::clearBarrier(store_, session_.slot.target.incarnation, delivery_.command);
+    }
+
+    Outcome refuseSwitch()
+    {
+        const SessionId& session = session_.slot.target.session;
+        auto permission = TRY(readAgentPermission(store_, session, arena_));
+        if (!permission || permission->phase != PermissionPhase::Awaiting || permission->command != delivery_.command)
+            return {};
+        permission->phase = PermissionPhase::Refused;
+        permission->reason = switchLost;
+        return writeAgentPermission(store_, session, *permission);
+    }
+
+    Outcome settleRequest(const DecidedRequest& request)
+    {
+        if (hasArrived())
+            TRY(clearRequest(request));
+        const std::string_view state = hasArrived() ? "handled" : hasFailed() ? "pending" : "uncertain";
+        TRY(store_.execute(settleRequestRow, state, run_, incarnation_, request.id, delivery_.command));
+        return {};
+    }
+
+    Outcome clearRequest(const DecidedRequest& request)
+    {
+        const AttentionKey key =
+            requestDigest(session_.slot.agent->tracker.turn, session_.runtime.conversation, request.id);
+        attentionChanged_ =
+            TRY(clearAttention(store_, {decisionBy(delivery_.op).attention, delivery_.device}, key)) != 0;
+        const auto verdict = TRY(readApprovalResolution(request.decision, arena_)).decision;
+        if (!verdict)
+            return {};
+        return addGrantDecision(store_, {run_, request.id, verdict->grant, verdict->rule, nameOf(verdict->outcome)});
+    }
+
+    // A turn that began with this message never came to be, unless the agent got a part of it: then its end follows.
+    Result<ProviderUpdate> tellMessage()
+    {
+        if (hasArrived())
+            return tell("korvo-input", {.kind = ProviderRecordKind::Message,
+                                        .role = korvo::MessageRole::User,
+                                        .name = delivery_.composed ? ProviderRecord::Text("korvo_note") : std::nullopt,
+                                        .text = delivery_.text});
+        const TurnPhase end = delivery_.isTakenBack ? TurnPhase::Interrupted : TurnPhase::Failed;
+        return tell("korvo-input-failed", {.kind = ProviderRecordKind::Status,
+                                           .phase = hasFailed() ? std::optional(end) : std::nullopt,
+                                           .name = "input_delivery_failed",
+                                           .text = hasFailed() ? nothingSent : partlySent});
+    }
+
+    Result<ProviderUpdate> tellInterrupt()
+    {
+        TRY(applySessionEvent(store_, session_.slot.target, {.cause = SessionCause::InterruptRequested},
+                              now_.milliseconds));
+        return tell("korvo-interrupt", {.kind = ProviderRecordKind::Status, .name = interruptRecordName});
+    }
+
+    Result<ProviderUpdate> tellDecision(const DecidedRequest& request)
+    {
+        ProviderRecord record{.kind = ProviderRecordKind::Control,
+                              .requestId = request.id,
+                              .controlStatus = ControlStatus::Success,
+                              .name = "permission_decision"};
+        fillApprovalOutcome(record, decisionOf(TRY(readApprovalResolution(request.decision, arena_)),
+                                               decisionBy(delivery_.op).outcome));
+        return tell("korvo-decision", record);
+    }
+
+    Result<ProviderUpdate> tell(std::string_view label, ProviderRecord record)
+    {
+        const std::string id = fmt::format("{}:{}", label, delivery_.command);
+        record.provider = session_.runtime.kind;
+        record.sessionId = session_.runtime.conversation;
+        record.eventId = id;
+        record.at = now_.milliseconds;
+        ProviderUpdate update = TRY(enterProviderIngestion(services_.ingestion, session_.ingested(),
+                                                           {.bytes = id, .records = {&record, 1}}, now_, arena_));
+        update.attentionChanged |= attentionChanged_;
+        return update;
+    }
+
+    LiveServices& services_;
+    Store& store_;
+    LiveSession& session_;
+    const InputDelivery& delivery_;
+    const Moment& now_;
+    const std::string run_;
+    const std::string incarnation_;
+    Arena arena_;
+    bool attentionChanged_ = false;
+};
+
+void publish(LiveServices& services, LiveSession& session, const ProviderUpdate& update)
+{
+    const auto settled = std::exchange(session.delivery, nullptr);
+    session.prompt.cancel();
+    publishUpdate(services, session, update);
+    if (settled->command == session.startCommand)
+        session.firstPrompt.clear();
+    if (settled->state == CommandState::Partial) // half a line stands before whatever comes next
+        (void)stopAgent(session, services.clock.monotonicNanoseconds());
+    services.commandSettled(settled->command);
+}
+
+} // namespace
+
+Outcome settleInput(LiveServices& services, LiveSession& session, const Moment& now)
+{
+    auto change = TRY(Transaction::begin(services.store));
+    const ProviderUpdate update = TRY(Settlement(services, session, now).write());
+    const InputDelivery& delivery = *session.delivery;
+    const WitnessedCommand settled{.id = delivery.command, .target = session.slot.target, .delivery = session.deliveries};
+    TRY(commitCommands(services, change, CommandPhase::Settled, {&settled, 1}, [&services, &session, update](Outcome saved) {
+        if (saved)
+            publish(services, session, update);
+    }));
+    return session.delivery ? Outcome(Error::StorageBusy) : Outcome();
+}
+
+} // namespace korvo::host

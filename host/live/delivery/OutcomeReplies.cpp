@@ -1,0 +1,74 @@
+#include "host/live/delivery/OutcomeReplies.h"
+
+#include "host/request/CommandJournal.h"
+#include "host/request/HostRequest.h"
+#include "host/request/Requester.h"
+
+namespace korvo::host {
+namespace {
+
+constexpr std::int64_t patience = std::int64_t{Call::longestWait} * 1'000'000;
+
+} // namespace
+
+OutcomeReplies::OutcomeReplies(EventLoop& loop, Clock& clock, CommandJournal& commands, Answers& answers)
+    : clock_(clock), commands_(commands), answers_(answers), late_(loop.timer([this] { tellLate(); }))
+{
+}
+
+Answer OutcomeReplies::wait(const Call& call, std::string_view command)
+{
+    const std::int64_t until = call.now.monotonic + patience;
+    waiting_.emplace(command, Waiting{{call.requester.connection, call.correlation, std::string(call.request.id)}, until});
+    if (!late_.isSet())
+        late_.at(until);
+    return Answer::later();
+}
+
+void OutcomeReplies::settled(std::string_view command)
+{
+    const auto [first, last] = waiting_.equal_range(std::string(command));
+    for (auto place = first; place != last; ++place)
+        tellReceipt(place->second.address, command);
+    waiting_.erase(first, last);
+}
+
+void OutcomeReplies::refused(std::string_view command, Error error, bool notDispatched, const ErrorDetail& detail)
+{
+    const auto [first, last] = waiting_.equal_range(std::string(command));
+    for (auto place = first; place != last; ++place)
+        answers_.refuse(place->second.address, error, notDispatched, detail);
+    waiting_.erase(first, last);
+}
+
+void OutcomeReplies::tellReceipt(const ReplyAddress& address, std::string_view command)
+{
+    Arena arena;
+    const HostRequest request{.id = address.request};
+    const Requester requester{};
+    const Call call{.request = request, .requester = requester, .correlation = address.correlation, .now = {}, .arena = arena};
+    const auto receipt = commands_.receipt(call, command);
+    if (receipt && *receipt)
+        answers_.answer(address, (*receipt)->reply());
+    else // without a row nobody knows yet whether its commit happened
+        answers_.refuse(address, receipt ? Error::StorageBusy : receipt.error(), false);
+}
+
+void OutcomeReplies::tellLate()
+{
+    const std::int64_t now = clock_.monotonicNanoseconds();
+    std::optional<std::int64_t> next;
+    std::erase_if(waiting_, [&](const auto& entry) {
+        const auto& [command, waiting] = entry;
+        if (waiting.until <= now) {
+            tellReceipt(waiting.address, command);
+            return true;
+        }
+        next = std::min(next.value_or(waiting.until), waiting.until);
+        return false;
+    });
+    if (next)
+        late_.at(*next);
+}
+
+} // namespace korvo::host

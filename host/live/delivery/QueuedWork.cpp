@@ -1,0 +1,124 @@
+#include "host/live/delivery/QueuedWork.h"
+
+#include "host/live/LiveServices.h"
+#include "host/live/LiveSession.h"
+#include "host/live/delivery/CommitInput.h"
+#include "host/live/input/PrepareInput.h"
+#include "host/session/DataPrompt.h"
+#include "host/session/QueuedTasks.h"
+#include "host/session/SendCheck.h"
+#include "host/session/SessionState.h"
+
+namespace korvo::host {
+namespace {
+
+bool isFree(const LiveSession& session)
+{
+    const SessionSlot& slot = session.slot;
+    return slot.agent && session.runtime.isReady && !session.delivery && !session.runtime.isStopping && !session.exit &&
+           !slot.stopRequested && !slot.killRequested && !slot.budget.inForce && !session.runtime.hasUncertainInput &&
+           !isTurnOpen(session);
+}
+
+// What would fail again and again, as it lies in the text or in who sent it.
+bool canNeverBeSent(Error error)
+{
+    using enum Error;
+    return error == InputLimit || error == InvalidPrompt || error == InvalidIdentifier || error == ResponseTooLarge ||
+           error == GrantRefused || error == GrantInputRequired;
+}
+
+Outcome sendFirstPrompt(LiveServices& services, LiveSession& session, const Moment& now)
+{
+    const Method op = session.opening.resumes ? Method::SessionResume : Method::SessionStart;
+    auto delivery = prepareHostedPrompt({.command = session.startCommand, .op = op, .text = session.firstPrompt}, session,
+                                        now);
+    if (!delivery && !canNeverBeSent(delivery.error()))
+        return delivery.error();
+    if (!delivery) { // settled like any other message that an agent couldn't get
+        session.delivery = std::make_unique<InputDelivery>(InputDelivery{
+            .command = session.startCommand, .op = op, .after = 0, .state = CommandState::Failed});
+        return {};
+    }
+    const auto isStored = [](Store&) { return Outcome(); }; // by the start
+    return commitInput(services, session, {std::move(*delivery), ReservationKind::Message, isStored}, now);
+}
+
+// Agents that wait for others get word of them. What a person says waits until nothing is under way any more, and after
+// a turn that came to no good end only agents of others are heard.
+const QueuedTask* chooseTask(const std::vector<QueuedTask>& tasks, TurnPhase phase, bool hasOpenWork)
+{
+    const bool endedBadly = phase == TurnPhase::Failed || phase == TurnPhase::Interrupted;
+    const auto mayGo = [=](const QueuedTask& task) {
+        const MessageOrigin origin = messageOrigin(task.request);
+        return !task.held && (endedBadly    ? origin == MessageOrigin::Contact
+                              : hasOpenWork ? origin != MessageOrigin::Person
+                                            : true);
+    };
+    const auto chosen = std::ranges::find_if(tasks, mayGo);
+    return chosen == tasks.end() ? nullptr : &*chosen;
+}
+
+Result<bool> hasOpenWork(const LiveServices& services, const LiveSession& session)
+{
+    using enum SessionActivity;
+    Arena arena;
+    const auto activity = TRY(readSessionStatus(services.store, session.slot.target, false, arena)).activity;
+    return activity != Idle && activity != Starting && activity != Uncertain;
+}
+
+Result<InputDelivery> prepareTask(const LiveServices& services, const LiveSession& session, const QueuedTask& task,
+                                  const Moment& now)
+{
+    const MessageOrigin origin = messageOrigin(task.request);
+    InputDelivery delivery = TRY(prepareHostedPrompt(
+        {.command = task.command, .text = task.text, .composed = origin != MessageOrigin::Person}, session, now));
+    if (origin == MessageOrigin::Contact && session.runtime.kind == AgentKind::Acp)
+        delivery.line =
+            TRY(writeDataPrompt(task.command, session.runtime.conversation, task.text, services.random));
+    delivery.composed = origin != MessageOrigin::Person;
+    return delivery;
+}
+
+Outcome sendTask(LiveServices& services, LiveSession& session, const QueuedTask& task, const Moment& now)
+{
+    const core::SessionTarget& target = session.slot.target;
+    const EvaluateGrants evaluate = [&](const SessionId& acting, const GrantRequest& request) {
+        return evaluateWithoutGrants(services.store, acting, request);
+    };
+    ErrorDetail detail;
+    const Outcome allowed = checkQueuedTask(services.store, evaluate, target, task, detail);
+    auto delivery = allowed ? prepareTask(services, session, task, now) : allowed.error();
+    if (!delivery) {
+        if (!canNeverBeSent(delivery.error()))
+            return delivery.error();
+        TRY(settleQueuedTask(services.store, target, task.command));
+        services.commandSettled(task.command);
+        return {};
+    }
+    const auto markSending = [&](Store& store) -> Outcome {
+        return TRY(markTaskSending(store, target, task.command)) ? Outcome() : Error::QueuedTaskNotFound;
+    };
+    return commitInput(services, session, {std::move(*delivery), ReservationKind::QueuedTask, markSending}, now);
+}
+
+} // namespace
+
+Outcome dispatchQueuedWork(LiveServices& services, LiveSession& session)
+{
+    if (!isFree(session))
+        return {};
+    if (!session.firstPrompt.empty())
+        return sendFirstPrompt(services, session, TRY(momentOf(services)));
+    AgentState& agent = *session.slot.agent;
+    if (!agent.queuedWork)
+        return {};
+
+    const auto tasks = TRY(readQueuedTasks(services.store, session.slot.target));
+    if (const QueuedTask* next = chooseTask(tasks, agent.tracker.phase, TRY(hasOpenWork(services, session))))
+        return sendTask(services, session, *next, TRY(momentOf(services)));
+    agent.queuedWork = std::ranges::any_of(tasks, [](const QueuedTask& task) { return !task.held; });
+    return {};
+}
+
+} // namespace korvo::host
