@@ -1,6 +1,6 @@
 #include "host/view/SessionRequests.h"
 
-#include "base/JsonReader.h"
+#include "host/ingest/requests/ReadableInputs.h"
 #include "host/store/Store.h"
 
 namespace korvo::host {
@@ -12,17 +12,6 @@ constexpr Sql selectWaiting =
     "provider_requests r INDEXED BY tool_denials LEFT JOIN grant_reviews g ON g.session=r.session AND "
     "g.incarnation=r.incarnation AND g.request=r.id WHERE r.session=? AND r.incarnation=? AND r.state IN "
     "('pending','uncertain') ORDER BY r.rowid LIMIT 16";
-
-// A client reads replies of 1 MiB and 32 levels, of which the reply itself takes three.
-constexpr std::size_t deepestInput = 29;
-constexpr std::size_t roomForInputs = 786'432;
-
-bool isShallow(std::string_view input)
-{
-    Arena arena;
-    json::Reader reader(input, arena, {.nesting = deepestInput});
-    return reader.skip() && reader.finish();
-}
 
 } // namespace
 
@@ -37,7 +26,7 @@ Result<std::vector<WaitingRequest>> readWaitingRequests(Store& store, std::strin
                                                         std::string_view incarnation)
 {
     std::vector<WaitingRequest> requests;
-    std::size_t room = roomForInputs;
+    ReadableInputs inputs;
     auto row = TRY(store.prepare(selectWaiting, session, incarnation));
     while (TRY(row.step())) {
         WaitingRequest& request = requests.emplace_back();
@@ -50,9 +39,8 @@ Result<std::vector<WaitingRequest>> readWaitingRequests(Store& store, std::strin
             request.riskReason = row.columnText(7).empty() ? unknownRiskReason : row.columnText(7);
 
         const std::string_view input = row.columnText(2);
-        request.isReadable = input.size() <= room && isShallow(input);
+        request.isReadable = TRY(inputs.take(input));
         request.input = request.isReadable ? input : "{}";
-        room -= request.isReadable ? input.size() : 0;
         request.isApprovable = request.isReadable && row.columnInteger(6) != 0;
     }
     return requests;

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "core/SessionTarget.h"
+
+#include <string>
+#include <string_view>
+
+// The app reads a reply whole or not at all: one member that it doesn't expect, and the person sees nothing. These say
+// why it would refuse one, or nothing when all is well. `after` and `revision` are those that it asked with.
+namespace korvo::host::testing {
+
+struct AskedPage {
+    HostId host;
+    std::uint64_t after = 0;
+    std::uint64_t revision = 0; // 0: any
+};
+
+std::string faultOfReply(std::string_view reply); // the members that every reply may have
+std::string faultOfStatus(std::string_view reply, const core::SessionTarget& asked);
+std::string faultOfSessionList(std::string_view reply, const AskedPage& asked);     // newest first
+std::string faultOfSessionOverview(std::string_view reply, const AskedPage& asked); // oldest first
+std::string faultOfAttentionOverview(std::string_view reply, const AskedPage& asked);
+
+// A page for those who follow what wants the person.
+std::string faultOfAttentionPage(std::string_view page, const AskedPage& asked);
+
+} // namespace korvo::host::testing
