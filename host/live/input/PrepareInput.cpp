@@ -7,6 +7,8 @@
 #include "host/live/input/MessageFiles.h"
 #include "host/live/input/PermissionSwitch.h"
 #include "host/live/input/RequestAnswer.h"
+#include "host/provider/acp/AgentState.h"
+#include "host/provider/acp/Content.h"
 #include "host/provider/acp/SettingChanges.h"
 #include "host/request/HostRequest.h"
 #include "host/request/Requester.h"
@@ -19,7 +21,6 @@ bool isAnswer(Method op)
     return op == Method::SessionAnswer || op == Method::SessionApprove || op == Method::SessionDeny;
 }
 
-// The host's own messages to agents that it can't start yet don't exist.
 bool isInThisBuild(AgentKind kind)
 {
     return kind == AgentKind::Claude || kind == AgentKind::Acp;
@@ -66,6 +67,18 @@ Outcome checkNoSettingUnderWay(const LiveSession& session, Store& store)
     return {};
 }
 
+// Its prompt will hold the files themselves.
+Outcome checkAgentTakes(const LiveSession& session, std::span<const AttachedFile> files, Store& store)
+{
+    Arena arena;
+    const auto state = TRY(acp::readAgentState(store, session.slot.target, arena));
+    if (!state || !state->capabilities)
+        return Error::ProviderInitializing;
+    for (const AttachedFile& file : files)
+        TRY(acp::classifyMime(*state->capabilities, file.mime));
+    return {};
+}
+
 Outcome prepareMessage(Call& call, const LiveSession& session, const InputServices& services, InputDelivery& delivery)
 {
     TRY(checkNoSettingUnderWay(session, services.store));
@@ -85,7 +98,7 @@ Outcome prepareMessage(Call& call, const LiveSession& session, const InputServic
 
     delivery.beginsTurn = true;
     if (session.runtime.kind == AgentKind::Acp && !delivery.files.empty())
-        return {}; // its line holds the files themselves and is built elsewhere
+        return checkAgentTakes(session, delivery.files, services.store); // the line is built elsewhere
     delivery.line = TRY(encodeProviderPrompt(addressOf(session), delivery.command,
                                              composePromptWithAttachments(delivery.text, delivery.files)));
     return {};

@@ -151,6 +151,33 @@ TEST_F(PrepareInputTest, AMessageBeginsATurn)
     EXPECT_EQ(detail, R"({"limit":65536,"size":65537})");
 }
 
+TEST_F(PrepareInputTest, FilesGoAlongInTheWayThatTheAgentTakes)
+{
+    const std::string id(32, 'a');
+    const std::string descriptor =
+        fmt::format(R"({{"version":1,"target":{{"host":"{}","session":"{}","incarnation":"{}"}},"asset_id":"{}",)"
+                    R"("sha256":"{}","size":3,"name":"a b.png","mime":"image/png"}})",
+                    target.host.text(), target.session.text(), target.incarnation.text(), id, std::string(64, 'b'));
+    store->execute("INSERT INTO assets(id,session,incarnation,descriptor,size,state,offset) VALUES(?,?,?,?,3,?,3)", id,
+                   target.session.text(), target.incarnation.text(), descriptor, "ready")
+        .value();
+    const std::string message = fmt::format(R"(,"data":"see","assets":["{}"])", id);
+    EXPECT_TRUE(say("message", message)
+                    .contains(fmt::format(R"("content":"see\n\nAttached files (readable): /state/assets/{}/{}/a b.png )"
+                                          R"((image/png, 3 bytes)\n")",
+                                          target.session.text(), id)));
+    EXPECT_EQ(record("message", message), "");
+    EXPECT_EQ(rows("SELECT command,text,descriptors FROM message_assets"), "c|see|[" + descriptor + "]");
+    EXPECT_EQ(rows("SELECT referenced FROM assets"), "1");
+
+    beAcp();
+    acp::writeAgentState(*store, target, {.capabilities = acp::Capabilities{}}).value();
+    EXPECT_EQ(say("message", message), "ACPMediaUnsupported");
+    acp::writeAgentState(*store, target, {.capabilities = acp::Capabilities{.image = true}}).value();
+    TestCall call(request("message", message));
+    EXPECT_TRUE(deliverPendingCommand(call, session, services).value().needsBuilding());
+}
+
 TEST_F(PrepareInputTest, ThePersonsWordReachesTheAgentThatAsked)
 {
     ask("a", "approval", R"({"command":"ls -la"})");
