@@ -28,23 +28,6 @@ std::optional<Number> findNumber(const json::Value& data, Names names)
     return number ? std::optional(*number) : std::nullopt;
 }
 
-std::string_view commandOf(const ProviderRecord& record, const json::Value& data, Arena& arena)
-{
-    LimitedText command(commandLimit, arena);
-    const json::Value* const value = findNested(data, {"command", "cmd"});
-    if (value == nullptr) {
-        if (record.kind == ProviderRecordKind::Command)
-            command << record.name.value_or(std::string_view());
-        return command.finish();
-    }
-    command << value->string().value_or(std::string_view());
-    bool first = true;
-    for (const json::Value& part : value->elements())
-        if (const auto text = part.string())
-            command << (std::exchange(first, false) ? "" : " ") << *text;
-    return command.finish();
-}
-
 std::string_view outputOf(const json::Value& data, Arena& arena)
 {
     const json::Value* const value = findNested(data, {"aggregatedOutput", "output", "stdout"});
@@ -164,11 +147,28 @@ const json::Value* findNested(const json::Value& value, Names names, int depth)
     return nullptr;
 }
 
+std::string_view readToolCommand(const ProviderRecord& record, const json::Value& data, Arena& arena)
+{
+    LimitedText command(commandLimit, arena);
+    const json::Value* const value = findNested(data, {"command", "cmd"});
+    if (value == nullptr) {
+        if (record.kind == ProviderRecordKind::Command)
+            command << record.name.value_or(std::string_view());
+        return command.finish();
+    }
+    command << value->string().value_or(std::string_view());
+    bool first = true;
+    for (const json::Value& part : value->elements())
+        if (const auto text = part.string())
+            command << (std::exchange(first, false) ? "" : " ") << *text;
+    return command.finish();
+}
+
 ToolValues readToolValues(const ProviderRecord& record, const json::Value& data, Arena& arena)
 {
     const auto duration = findNumber<std::int64_t>(data, {"durationMs"});
     return {
-        .command = commandOf(record, data, arena),
+        .command = readToolCommand(record, data, arena),
         .diff = diffOf(record, data, arena),
         .output = outputOf(data, arena),
         .exitCode = findNumber<std::int32_t>(data, {"exitCode", "exit_code", "exit"}),

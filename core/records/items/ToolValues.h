@@ -22,6 +22,9 @@ constexpr std::size_t longestToolData = 262'144;
 // `data` has them. Throws std::bad_alloc when the arena is full.
 ToolValues readToolValues(const ProviderRecord& record, const json::Value& data, Arena& arena);
 
+// The command alone.
+std::string_view readToolCommand(const ProviderRecord& record, const json::Value& data, Arena& arena);
+
 // The first member of one of these names that isn't null: of the object itself, else of the objects in it, two levels
 // down. What our own review added isn't looked at.
 const json::Value* findNested(const json::Value& value, std::initializer_list<std::string_view> names, int depth = 0);

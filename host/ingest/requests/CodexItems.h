@@ -11,8 +11,8 @@ namespace korvo::host {
 
 class Store;
 
-// Keeps a file edit or command for the approvals that will name it. An approval that waits and was given another version
-// of this edit to review can't be approved any more. `turn` stands in when the record names none.
+// Keeps a file edit or command for the approvals that will name it. An approval that waits, and for which another
+// version of this edit was reviewed, can't be approved any more. `turn` stands in when the record names none.
 Outcome keepCodexItem(Store& store, const core::SessionTarget& session, const ProviderRecord& item,
                       std::string_view turn);
 

@@ -149,8 +149,8 @@ Result<std::string> codexReply(std::string_view requestId, const ProviderReplyIn
     return line([&](json::Writer& writer) {
         writeId(writer, id);
         writer.key("result").beginObject().key("answers").beginObject();
-        for (const json::Member& answer : answers)
-            writer.key(answer.name).beginObject().key("answers").beginArray().value(answer.value).endArray().endObject();
+        for (const auto& [question, answer] : answers)
+            writer.key(question).beginObject().key("answers").beginArray().value(answer).endArray().endObject();
         writer.endObject().endObject();
     });
 }

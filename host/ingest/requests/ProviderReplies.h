@@ -18,16 +18,17 @@ struct ProviderReplyInput {
     bool allow = false;         // approved, or answered
 };
 
-// `requestId` is the one that the request is stored under, `project` the session's folder. `InvalidIdentifier`,
-// `ResponseTooLarge`; `InvalidPermissionOptions` when the agent offers no way to approve once, `InvalidProviderQuestion`
-// for a question that a prompt answers, `InvalidToolInput`, `InvalidInput`, `IncompleteAnswers` and those of
-// host/provider/Members.h for a payload that can't be answered.
+// `requestId` is the one that the request is stored under, `project` the session's folder.
+//
+// `InvalidIdentifier`, `ResponseTooLarge`; `InvalidPermissionOptions` when the agent offers no way to approve once;
+// `InvalidProviderQuestion` for a question that a prompt answers; `InvalidToolInput`, `InvalidInput`,
+// `IncompleteAnswers` and those of host/provider/Members.h for a payload that can't be answered.
 Result<std::string> buildProviderRequestReply(AgentKind agent, std::string_view project, std::string_view requestId,
                                               const ProviderReplyInput& input);
 
-// Refuses a recorded request on the host's part. The reply waits in its row's `decision`, behind all refusals before it,
-// until it's sent; a question that only a prompt could answer has none. One that isn't pending any more stays as it is.
-// The record needs agent, kind, request id and data.
+// Refuses a recorded request on the host's part. The reply waits in its row's `decision`, behind all refusals before
+// it, until it's sent; a question that only a prompt could answer has none. A request that isn't pending any more stays
+// as it is. The record needs agent, kind, request id and data.
 Outcome refuseProviderRequest(Store& store, const core::SessionTarget& session, std::string_view project,
                               const ProviderRecord& request, std::string_view reason);
 

@@ -6,8 +6,10 @@
 namespace korvo::host {
 namespace {
 
-constexpr Sql selectWaiting = "SELECT id,input FROM provider_requests WHERE session=? AND incarnation=? AND state IN "
-                              "('pending','uncertain') ORDER BY rowid LIMIT 16";
+// The index holds the states: nobody has to walk through the long inputs of settled requests.
+constexpr Sql selectWaiting =
+    "SELECT id,input FROM provider_requests INDEXED BY tool_denials WHERE session=? AND incarnation=? AND state IN "
+    "('pending','uncertain') ORDER BY rowid LIMIT 16";
 
 } // namespace
 

@@ -6,6 +6,9 @@
 // Small questions about the input of a request for an approval.
 namespace korvo::host {
 
+// None when the member is absent or no text.
+std::optional<std::string_view> textAt(const json::Value& object, std::string_view name);
+
 // The person can see what they would approve.
 bool hasReviewableInput(AgentKind agent, const json::Value& input);
 
