@@ -1,0 +1,129 @@
+#include "host/live/start/LaunchFiles.h"
+
+#include "host/platform/Resources.h"
+#include "host/platform/StateEntries.h"
+#include "host/provider/programs/LaunchArguments.h"
+#include "host/provider/programs/ProgramPath.h"
+#include "host/provider/programs/SessionExecutable.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace korvo::host {
+namespace {
+
+constexpr int mostPracticeFolders = 100'000;
+
+Outcome checkPath(std::string_view path, std::string_view field, ErrorDetail& detail)
+{
+    if (isAbsolutePathText(path))
+        return {};
+    detail.field = std::string(field);
+    if (path.starts_with('/'))
+        return Error::InvalidPath;
+    detail.path = std::string(path);
+    return Error::RelativePath;
+}
+
+bool isInside(std::string_view path, std::string_view folder)
+{
+    return folder == "/" || path == folder || (path.starts_with(folder) && path[folder.size()] == '/');
+}
+
+Result<FileDescriptor> openProject(const std::string& project, const std::string& stateFolder)
+{
+    FileDescriptor folder(::open(project.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!folder)
+        return errno == ENOTDIR ? Error::ProjectNotDirectory
+               : errno == EACCES ? Error::ProjectUnreadable
+                                 : Error::ProjectNotFound;
+    const auto real = realPath(project);
+    const auto state = realPath(stateFolder);
+    // An agent that may write there could make itself the host.
+    if (!real || !state || isInside(*state, *real))
+        return Error::ProjectHoldsHostState;
+    return folder;
+}
+
+// A new folder with the first number that nobody has.
+Result<std::string> makePracticeFolder(const std::string& stateFolder)
+{
+    const std::string parent = stateFolder + "/practice";
+    const auto folder = korvo_host_directory(parent);
+    if (!folder)
+        return Error::PracticeStorage;
+    for (int number = 1; number <= mostPracticeFolders; ++number) {
+        const std::string name = std::to_string(number);
+        if (::mkdirat(folder->get(), name.c_str(), 0700) == 0)
+            return fmt::format("{}/{}", parent, name);
+        if (errno != EEXIST)
+            return Error::PracticeStorage;
+    }
+    return Error::PracticeLimit;
+}
+
+Result<LaunchFiles> openPractice(const std::string& stateFolder)
+{
+    LaunchFiles files;
+    files.program = TRY(openProgram(korvo_host_self_executable()));
+    files.practiceFolder = TRY(makePracticeFolder(stateFolder));
+    files.project = files.practiceFolder;
+    files.projectFolder = FileDescriptor(::open(files.project.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!files.projectFolder)
+        return Error::PracticeStorage;
+    return files;
+}
+
+// Agents are told of it, so it has to be there.
+Outcome makeAssetFolder(const std::string& stateFolder, const SessionId& session)
+{
+    TRY(korvo_host_directory(stateFolder + "/assets"));
+    TRY(korvo_host_directory(assetFolderPath({.stateFolder = stateFolder, .executable = {}}, session.text())));
+    return {};
+}
+
+// A session goes on with the program that it had, or with the host's present choice where that is gone: updates replace
+// programs.
+Result<std::string> chooseProgram(const LaunchOrder& order, const ExecutablePins& pins, const ProgramPlaces& places)
+{
+    const DefaultPrograms defaults = DefaultPrograms::find(pins, places);
+    std::optional<std::string_view> wanted = order.program;
+    if (order.endedRun && wanted && ::access(order.program->c_str(), X_OK) != 0)
+        wanted.reset();
+    const auto program = TRY(resolveProviderExecutable(order.provider, wanted, defaults, places));
+    if (!program)
+        return Error::ExecutableNotFound;
+    return *program;
+}
+
+Outcome checkProgram(const std::string& program)
+{
+    if (::access(program.c_str(), F_OK) != 0)
+        return Error::ExecutableNotFound;
+    return ::access(program.c_str(), X_OK) == 0 ? Outcome() : Error::ExecutableNotExecutable;
+}
+
+} // namespace
+
+Result<LaunchFiles> openLaunchFiles(const LaunchOrder& order, const std::string& stateFolder,
+                                    const ExecutablePins& pins, const ProgramPlaces& places, ErrorDetail& detail)
+{
+    if (order.isPractice)
+        return openPractice(stateFolder);
+    TRY(checkPath(order.project, "project", detail));
+    if (order.program)
+        TRY(checkPath(*order.program, "executable", detail));
+    LaunchFiles files;
+    files.project = order.project;
+    files.projectFolder = TRY(openProject(order.project, stateFolder));
+    const std::string program = TRY(chooseProgram(order, pins, places));
+    TRY(checkProgram(program));
+    files.runsByDescriptor = order.provider != ProviderKind::Acp;
+    files.program = TRY(openProgram(program, files.runsByDescriptor ? Scripts::refused : Scripts::allowed));
+    TRY(makeAssetFolder(stateFolder, order.target.session));
+    return files;
+}
+
+} // namespace korvo::host

@@ -1,0 +1,256 @@
+#include "host/live/start/LaunchOrder.h"
+
+#include "base/JsonRecord.h"
+#include "base/Random.h"
+#include "host/provider/programs/PermissionModes.h"
+#include "host/provider/programs/SessionStartChecks.h"
+#include "host/request/HostRequest.h"
+#include "host/session/AgentPermission.h"
+#include "host/session/SessionLookups.h"
+#include "host/store/Store.h"
+
+namespace korvo::host {
+namespace {
+
+constexpr std::size_t mostArguments = 64;
+constexpr std::size_t longestArgument = 8'192;
+constexpr std::size_t longestPrompt = 65'536;
+
+constexpr Sql selectEnded =
+    "SELECT s.provider,s.executable,s.project,s.state,p.provider_id,s.arguments,s.incarnation FROM sessions s "
+    "LEFT JOIN provider_sessions p ON p.session=s.id WHERE s.id=?";
+constexpr Sql selectTaken = "SELECT 1 FROM sessions WHERE id=?1 UNION ALL SELECT 1 FROM session_runs WHERE "
+                            "incarnation=?2 LIMIT 1";
+constexpr Sql selectTakenRun = "SELECT 1 FROM session_runs WHERE incarnation=?";
+
+std::optional<std::string> kept(std::optional<std::string_view> text)
+{
+    return text ? std::optional(std::string(*text)) : std::nullopt;
+}
+
+// The agents of these are started by builds to come.
+Outcome checkServed(ProviderKind provider, ErrorDetail& detail)
+{
+    if (provider == ProviderKind::Claude || provider == ProviderKind::Acp)
+        return {};
+    detail.kind = std::string(nameOf(provider));
+    return Error::ProviderNotInThisBuild;
+}
+
+Result<bool> hasRow(Store& store, Sql sql, const auto&... values)
+{
+    auto row = TRY(store.prepare(sql, values...));
+    return row.step();
+}
+
+// The identifiers of the new run: the client's, if it has chosen any.
+Result<core::SessionTarget> newSession(const HostRequest& request, Store& store, const HostId& host,
+                                       RandomSource& random)
+{
+    if (!request.target)
+        return core::SessionTarget{host, SessionId{TRY(random.draw<16>())},
+                                   core::IncarnationId{TRY(random.draw<16>())}};
+    const auto wanted = request.target->target();
+    if (!wanted || wanted->host != host)
+        return Error::InvalidTarget;
+    const std::string session = wanted->session.text();
+    const std::string run = wanted->incarnation.text();
+    if (TRY(hasRow(store, selectTaken, session, run)))
+        return Error::InvalidTarget;
+    return *wanted;
+}
+
+Outcome readArguments(const HostRequest& request, LaunchOrder& order)
+{
+    if (!request.arguments)
+        return {};
+    if (request.arguments->size() > mostArguments)
+        return Error::ArgumentLimit;
+    for (const std::string_view argument : *request.arguments) {
+        if (argument.size() > longestArgument || argument.contains('\0'))
+            return Error::InvalidArgument;
+        order.arguments.emplace_back(argument);
+    }
+    return {};
+}
+
+Outcome readPrompt(const HostRequest& request, LaunchOrder& order, ErrorDetail& detail)
+{
+    if (!request.data)
+        return {};
+    if (request.data->empty())
+        return Error::EmptyInput;
+    if (request.data->size() > longestPrompt) {
+        detail.limit = longestPrompt;
+        detail.size = static_cast<std::int64_t>(request.data->size());
+        return Error::InputLimit;
+    }
+    order.prompt = *request.data;
+    return {};
+}
+
+// Claude Code asks first unless it is told otherwise. Who may let an agent do nearly anything has to confirm that.
+Outcome choosePermission(std::optional<std::string_view> asked, LaunchOrder& order)
+{
+    const auto modes = permissionModes(order.provider);
+    if (modes.empty())
+        return asked ? Outcome(Error::UnsupportedPermissionMode) : Outcome();
+    const PermissionMode* const mode = findPermissionMode(modes, asked.value_or("manual"));
+    if (!mode)
+        return Error::UnsupportedPermissionMode;
+    if (mode->risk == PermissionRisk::Bypass)
+        return Error::PermissionConfirmationRequired;
+    order.permission = mode->id;
+    return {};
+}
+
+Outcome readStart(Call& call, Store& store, const HostId& host, RandomSource& random, LaunchOrder& order)
+{
+    const HostRequest& request = call.request;
+    TRY(checkPracticeStart(request));
+    order.isPractice = request.practice.value_or(false);
+    order.provider = order.isPractice ? ProviderKind::Claude : request.provider.kind;
+    if (!order.isPractice && !request.provider.isKind())
+        return Error::UnsupportedProvider;
+    TRY(checkServed(order.provider, call.detail));
+    order.target = TRY(newSession(request, store, host, random));
+    if (!order.isPractice && !request.project) {
+        call.detail.field = "project";
+        return Error::InvalidPath;
+    }
+    order.project = request.project.value_or("");
+    order.program = kept(request.executable);
+    const auto permission = request.settings ? request.settings->permission : std::nullopt;
+    if (!order.isPractice)
+        TRY(choosePermission(permission, order));
+    if (request.settings)
+        order.settings = KeptSettings(*request.settings);
+    order.storesDefaults = request.startDefaults;
+    return {};
+}
+
+struct EndedSession {
+    ProviderKind provider{};
+    std::string program;
+    std::string project;
+    std::string conversation;
+    std::string arguments;
+    core::IncarnationId run;
+};
+
+Result<EndedSession> readEnded(Call& call, Store& store, const SessionId& session)
+{
+    const std::string id = session.text();
+    auto row = TRY(store.prepare(selectEnded, id));
+    if (!TRY(row.step()))
+        return Error::WrongTarget;
+    const auto provider = valueNamed<ProviderKind>(row.columnText(0));
+    if (!provider) {
+        call.detail.kind = std::string(row.columnText(0));
+        return Error::ResumeNotSupported;
+    }
+    if (row.columnText(3) != "ended")
+        return Error::SessionRunning;
+    return EndedSession{.provider = *provider,
+                        .program = std::string(row.columnText(1)),
+                        .project = std::string(row.columnText(2)),
+                        .conversation = std::string(row.columnText(4)),
+                        .arguments = std::string(row.columnText(5)),
+                        .run = TRY(core::IncarnationId::fromHex(row.columnText(6)))};
+}
+
+// The new run in `target`, the ended one in `resume_from`; or the ended one in `target`, and the host names the new one.
+Result<core::SessionTarget> newRun(const HostRequest& request, const EndedSession& ended, Store& store,
+                                   const HostId& host, RandomSource& random)
+{
+    const auto wanted = request.target->target();
+    if (!wanted || wanted->host != host)
+        return Error::InvalidTarget;
+    if (!request.resumeFrom)
+        return core::SessionTarget{host, wanted->session, core::IncarnationId{TRY(random.draw<16>())}};
+    const std::string run = wanted->incarnation.text();
+    const auto from = request.resumeFrom->target();
+    if (from->session != wanted->session || ended.run == wanted->incarnation ||
+        TRY(hasRow(store, selectTakenRun, run)))
+        return Error::InvalidTarget;
+    return *wanted;
+}
+
+Outcome readResume(Call& call, Store& store, const HostId& host, RandomSource& random, LaunchOrder& order)
+{
+    const HostRequest& request = call.request;
+    TRY(checkPracticeStart(request));
+    if (request.settings)
+        return Error::ResumeSettingsImmutable;
+    const auto& reference = request.resumeFrom ? request.resumeFrom : request.target;
+    const auto from = reference ? reference->target() : Result<core::SessionTarget>(Error::InvalidTarget);
+    if (!request.target || !from)
+        return Error::InvalidTarget;
+    if (from->host != host)
+        return Error::WrongHost;
+    EndedSession ended = TRY(readEnded(call, store, from->session));
+    if (ended.run != from->incarnation)
+        return Error::WrongTarget;
+    TRY(checkServed(ended.provider, call.detail));
+    if (request.resumeProvider && *request.resumeProvider != ended.provider)
+        return checkServed(*request.resumeProvider, call.detail) ? Error::ResumeNotSupported
+                                                                 : Error::ProviderNotInThisBuild;
+    if (ended.conversation.empty()) {
+        call.detail.state = "missing_provider_thread";
+        return Error::ResumeUnavailable;
+    }
+    order.target = TRY(newRun(request, ended, store, host, random));
+    order.endedRun = ended.run;
+    order.provider = ended.provider;
+    order.project = std::move(ended.project);
+    order.program = std::move(ended.program);
+    order.conversation = std::move(ended.conversation);
+    if (const auto settings = TRY(readSessionSettings(store, from->session, call.arena)))
+        order.settings = KeptSettings(*settings);
+    if (order.arguments.empty()) {
+        const auto stored = json::read<std::vector<std::string>>(ended.arguments, call.arena);
+        if (!stored)
+            return Error::CorruptStorage;
+        order.arguments = *stored;
+    }
+    const auto mode = TRY(effectivePermissionMode(store, from->session, std::nullopt, call.arena));
+    return choosePermission(mode, order);
+}
+
+} // namespace
+
+KeptSettings::KeptSettings(const ProviderSettings& settings)
+    : model_(kept(settings.model)), effort_(kept(settings.effort)), providerId_(kept(settings.providerId)),
+      variant_(kept(settings.variant)), permission_(kept(settings.permission))
+{
+}
+
+ProviderSettings KeptSettings::view() const
+{
+    return {.model = model_, .effort = effort_, .providerId = providerId_, .variant = variant_,
+            .permission = permission_};
+}
+
+Result<LaunchOrder> readLaunchOrder(Call& call, const NewCommand& command, Store& store, const HostId& host,
+                                    RandomSource& random)
+{
+    const HostRequest& request = call.request;
+    if (request.accountId)
+        return Error::UnknownAccount;
+    if (request.accountPool)
+        return Error::UnknownAccountPool;
+    if (request.worktree || request.workspace.value_or(WorkspaceMode::Same) != WorkspaceMode::Same)
+        return Error::WorkspacesNotInThisBuild;
+    LaunchOrder order{.command = std::string(command.id),
+                      .op = command.op,
+                      .digest = command.digest,
+                      .correlation = command.correlation,
+                      .target = {}};
+    TRY(readArguments(request, order));
+    TRY(readPrompt(request, order, call.detail));
+    const auto read = command.op == Method::SessionResume ? readResume : readStart;
+    TRY(read(call, store, host, random, order));
+    return order;
+}
+
+} // namespace korvo::host

@@ -1,0 +1,290 @@
+#include "host/live/start/SessionStarts.h"
+
+#include "host/live/OwnLines.h"
+#include "host/live/start/LaunchRows.h"
+#include "host/process/SessionProcess.h"
+#include "host/process/guardian/GuardianHandles.h"
+#include "host/provider/RequestIds.h"
+#include "host/provider/programs/AgentVariables.h"
+#include "host/provider/programs/Greetings.h"
+#include "host/provider/programs/ProgramDeclaration.h"
+#include "host/provider/programs/SessionExecutable.h"
+#include "host/request/HostSettings.h"
+#include "host/store/Store.h"
+
+#include <filesystem>
+
+namespace korvo::host {
+namespace {
+
+constexpr std::int64_t patience = seconds(5); // with a process that is to become the agent
+
+constexpr Sql selectEpoch = "SELECT value FROM provider_authority_epoch WHERE id=1";
+
+bool isJudged(ProviderKind provider)
+{
+    return provider == ProviderKind::Claude;
+}
+
+AgentKind agentKind(ProviderKind provider)
+{
+    return provider == ProviderKind::Acp ? AgentKind::Acp : AgentKind::Claude;
+}
+
+// A process that isn't an agent yet, and never will be unless somebody keeps it.
+class HeldProcess {
+public:
+    explicit HeldProcess(pid_t guardian) : guardian_(guardian) {}
+    HeldProcess(const HeldProcess&) = delete;
+    HeldProcess& operator=(const HeldProcess&) = delete;
+    ~HeldProcess()
+    {
+        if (guardian_ > 0)
+            korvo_host_spawn_cancel(guardian_);
+    }
+    void keep() { guardian_ = 0; }
+
+private:
+    pid_t guardian_;
+};
+
+void removePracticeFolder(const LaunchFiles& files)
+{
+    std::error_code failed;
+    if (!files.practiceFolder.empty())
+        std::filesystem::remove(files.practiceFolder, failed); // it is still empty
+}
+
+} // namespace
+
+SessionStarts::SessionStarts(Services services)
+    : services_(std::move(services)), replies_(live().loop, live().clock, services_.commands, services_.answers)
+{
+}
+
+SessionStarts::Launches::const_iterator SessionStarts::find(std::string_view command) const
+{
+    return std::ranges::find(launches_, command, [](const Launch& launch) { return launch.order.command; });
+}
+
+bool SessionStarts::isUnderWay(std::string_view command) const
+{
+    return find(command) != launches_.end();
+}
+
+Result<Answer> SessionStarts::start(Call& call)
+{
+    const CommandJournal::Begun begun = TRY(services_.commands.begin(call));
+    const std::string_view id = begun.command.id;
+    if (begun.receipt) {
+        const auto known = TRY(findCommand(live().store, id, call.arena));
+        return known && known->isPending() ? replies_.wait(call, id) : *begun.receipt;
+    }
+    if (const auto launch = find(id); launch != launches_.end()) {
+        call.dispatched = true;
+        return launch->order.digest == begun.command.digest ? Result<Answer>(replies_.wait(call, id))
+                                                            : Error::CommandConflict;
+    }
+    if (TRY(isHostPaused(live().store)))
+        return Error::HostPaused;
+    if (!services_.sessions.freePlace())
+        return Error::SessionLimit;
+    launches_.push_back({.order = TRY(readLaunchOrder(call, begun.command, live().store, live().host, live().random)),
+                         .files = {},
+                         .verdict = {}});
+    const auto launch = std::prev(launches_.end());
+    if (const Outcome looked = look(launch); !looked) {
+        launches_.erase(launch);
+        return looked.error();
+    }
+    return replies_.wait(call, id);
+}
+
+Outcome SessionStarts::look(Launches::iterator launch)
+{
+    struct Found {
+        Result<LaunchFiles> files;
+        ErrorDetail detail;
+    };
+    auto work = [order = launch->order, pins = services_.pins, places = services_.programs,
+                 state = services_.places.stateFolder] {
+        Found found{Error::ProviderNotReady, {}};
+        found.files = openLaunchFiles(order, state, pins, places, found.detail);
+        return found;
+    };
+    return services_.workers.submit(WorkerLane::Projects, std::move(work), [this, launch](Found found) {
+        if (!found.files)
+            return refuse(launch, found.files.error(), found.detail);
+        launch->files = std::move(*found.files);
+        if (launch->order.isPractice || !isJudged(launch->order.provider))
+            return begin(launch);
+        const auto verdict = readQualification(live().store, launch->order.provider, launch->files.program);
+        if (!verdict)
+            return refuse(launch, verdict.error());
+        launch->verdict = *verdict;
+        const Outcome next = launch->verdict ? Outcome() : qualify(launch);
+        if (!next)
+            return refuse(launch, next.error());
+        if (launch->verdict)
+            begin(launch);
+    });
+}
+
+Outcome SessionStarts::qualify(Launches::iterator launch)
+{
+    auto work = [provider = launch->order.provider, path = launch->files.program.path,
+                 state = services_.places.stateFolder, &random = live().random] {
+        return qualifyExecutable(provider, path, state, random);
+    };
+    return services_.workers.submit(
+        WorkerLane::Providers, std::move(work), [this, launch](Result<ExecutableVerdict> verdict) {
+            if (!verdict)
+                return refuse(launch, verdict.error());
+            if (verdict->identity != launch->files.program.identity)
+                return refuse(launch, Error::ProviderExecutableChanged);
+            const auto now = momentOf(live());
+            const Outcome stored = now ? storeQualification(live().store, launch->order.provider, *verdict,
+                                                            now->milliseconds)
+                                       : now.error();
+            if (!stored)
+                return refuse(launch, stored.error());
+            launch->verdict = std::move(*verdict);
+            begin(launch);
+        });
+}
+
+// Nothing of it is left, and its id is free again.
+void SessionStarts::refuse(Launches::iterator launch, Error error, const ErrorDetail& detail)
+{
+    removePracticeFolder(launch->files);
+    const std::string command = std::move(launch->order.command);
+    launches_.erase(launch);
+    replies_.refused(command, error, true, detail);
+}
+
+void SessionStarts::begin(Launches::iterator launch)
+{
+    if (const Outcome begun = run(*launch); !begun)
+        return refuse(launch, begun.error());
+    launches_.erase(launch);
+}
+
+Outcome SessionStarts::run(Launch& launch)
+{
+    if (launch.verdict && launch.verdict->refusal)
+        return refusalError(*launch.verdict->refusal);
+    if (TRY(isHostPaused(live().store))) // it may have been paused meanwhile
+        return Error::HostPaused;
+    const auto place = services_.sessions.freePlace();
+    if (!place)
+        return Error::SessionLimit;
+    const LaunchOrder& order = launch.order;
+    const AgentVariables variables = TRY(makeAgentVariables(services_.places, order.target, live().random));
+    Spawned spawned = TRY(spawn(launch, variables, *place));
+
+    auto session = std::make_unique<LiveSession>();
+    session->errorPlace = *place;
+    session->guardian = spawned.process;
+    session->connection = std::move(spawned.connection);
+    session->startStatus = std::move(spawned.status);
+    session->startDeadline = live().clock.monotonicNanoseconds() + patience;
+    session->startCommand = order.command;
+    session->firstPrompt = order.prompt;
+    session->opening = {.resumes = order.endedRun.has_value(), .hostCommand = {}};
+    if (services_.places.offersMcp)
+        session->opening.hostCommand = services_.places.executable;
+
+    const bool isUnqualified = launch.verdict && launch.verdict->state == Qualification::Unqualified;
+    session->slot.target = order.target;
+    session->slot.provider = order.provider;
+    session->slot.correlation = order.correlation;
+    session->slot.agent.emplace();
+    session->slot.agent->unqualified = isUnqualified;
+    session->slot.agent->queuedWork = order.endedRun.has_value(); // what waited for the last run
+    session->runtime.kind = agentKind(order.provider);
+    session->runtime.project = launch.files.project;
+    session->runtime.conversation = order.conversation;
+    session->runtime.permission = order.permission.value_or("");
+    if (order.provider == ProviderKind::Acp)
+        session->runtime.translation = AcpState();
+    if (isUnqualified) {
+        session->runtime.version = launch.verdict->version;
+        session->runtime.reviewedVersion = launch.verdict->reviewed;
+    }
+    return commit(launch, std::move(session), variables);
+}
+
+Result<std::vector<std::string>> SessionStarts::commandLine(const Launch& launch) const
+{
+    const LaunchOrder& order = launch.order;
+    std::vector<std::string> line{launch.files.program.path};
+    const auto add = [&](const auto& words) { line.insert(line.end(), words.begin(), words.end()); };
+    if (order.isPractice) {
+        line.emplace_back("practice-agent");
+        add(order.arguments);
+    } else if (order.provider == ProviderKind::Acp) {
+        order.arguments.empty() ? add(acpCatalogArguments(launch.files.program.path)) : add(order.arguments);
+    } else {
+        const std::string session = order.target.session.text();
+        const ProviderSettings settings = order.settings ? order.settings->view() : ProviderSettings();
+        const auto conversation = order.endedRun ? std::optional<std::string_view>(order.conversation) : std::nullopt;
+        add(TRY(claudeLaunchArguments(services_.places,
+                                      {.session = session,
+                                       .model = settings.model,
+                                       .effort = settings.effort,
+                                       .permission = order.permission,
+                                       .conversation = conversation},
+                                      order.arguments)));
+    }
+    return line;
+}
+
+Result<Spawned> SessionStarts::spawn(const Launch& launch, const AgentVariables& variables, std::size_t errorPlace)
+{
+    const std::int64_t epoch = TRY(live().store.queryInteger(selectEpoch));
+    if (epoch < 1)
+        return Error::CorruptStorage;
+    const std::string run = launch.order.target.incarnation.text();
+    const GuardianKey key = guardianIncarnationKey(*live().guardianSecret, launch.order.target.incarnation);
+    SessionStart start;
+    start.program = {.program = launch.files.program.path,
+                     .arguments = TRY(commandLine(launch)),
+                     .folder = launch.files.project,
+                     .serverPassword = {},
+                     .agentVariables = variables.variables};
+    if (launch.files.runsByDescriptor)
+        start.executable = launch.files.program.file.get();
+    start.guardian = {.incarnation = run,
+                      .epoch = static_cast<std::uint64_t>(epoch),
+                      .key = key,
+                      .project = launch.files.projectFolder.get()};
+    return spawnSessionProcess(start, errorPlace);
+}
+
+Outcome SessionStarts::commit(Launch& launch, std::unique_ptr<LiveSession> session, const AgentVariables& variables)
+{
+    HeldProcess held(session->guardian);
+    const Moment now = TRY(momentOf(live()));
+    const std::string greeting = launch.order.provider == ProviderKind::Acp ? std::string(acpInitializeRequest())
+                                                                            : TRY(claudeInitializeRequest(initializeId));
+    auto change = TRY(Transaction::begin(live().store));
+    TRY(writeLaunchRows(live().store, live().ingestion.services().keys, live().random,
+                        {.order = launch.order,
+                         .project = launch.files.project,
+                         .program = launch.files.program.path,
+                         .verdict = launch.verdict ? &*launch.verdict : nullptr,
+                         .tokenDigest = variables.tokenDigest,
+                         .token = variables.token()},
+                        now));
+    TRY(change.commit());
+    held.keep();
+
+    addOwnLine(*session, greeting, live().durability.current());
+    if (const auto guardian = korvo_host_process_snapshot(session->guardian))
+        live().processes.add(guardian->identity, {launch.order.target.session, launch.order.target.incarnation});
+    services_.sessions.add(std::move(session));
+    live().sessionChanged(launch.order.target);
+    return {};
+}
+
+} // namespace korvo::host

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "host/live/LiveSessions.h"
+#include "host/live/delivery/OutcomeReplies.h"
+#include "host/live/start/LaunchFiles.h"
+#include "host/process/Workers.h"
+#include "host/provider/programs/LaunchArguments.h"
+
+#include <list>
+
+namespace korvo::host {
+
+// "session.start" and "session.resume". The request is judged at once, files and programs are looked at by workers, and
+// an agent program that nobody has judged yet is qualified first. Then the agent's process is made, its rows are
+// committed, and only after that does the program run. The client hears how it came out, after three seconds at the
+// latest; the start goes on also without it.
+class SessionStarts {
+public:
+    // All of it outlives this.
+    struct Services {
+        LiveSessions& sessions;
+        CommandJournal& commands;
+        Answers& answers;
+        Workers& workers;
+        const ExecutablePins& pins;
+        HostPlaces places; // of the host itself
+        ProgramPlaces programs = ProgramPlaces::ofHost();
+    };
+    explicit SessionStarts(Services services);
+
+    // The same command may come again at any time, on any connection: it gets the answer of the first.
+    Result<Answer> start(Call& call);
+
+    // Not in the store yet, and yet to come.
+    bool isUnderWay(std::string_view command) const;
+
+    // To be called for `LiveServices::commandSettled`.
+    void settled(std::string_view command) { replies_.settled(command); }
+
+private:
+    struct Launch {
+        LaunchOrder order;
+        LaunchFiles files;
+        std::optional<ExecutableVerdict> verdict;
+    };
+    using Launches = std::list<Launch>;
+
+    Outcome look(Launches::iterator launch);
+    Outcome qualify(Launches::iterator launch);
+    void begin(Launches::iterator launch);
+    Outcome run(Launch& launch);
+    Outcome commit(Launch& launch, std::unique_ptr<LiveSession> session, const class AgentVariables& variables);
+    Result<Spawned> spawn(const Launch& launch, const AgentVariables& variables, std::size_t errorPlace);
+    Result<std::vector<std::string>> commandLine(const Launch& launch) const;
+    void refuse(Launches::iterator launch, Error error, const ErrorDetail& detail = {});
+    Launches::const_iterator find(std::string_view command) const;
+
+    LiveServices& live() const { return services_.sessions.services(); }
+
+    const Services services_;
+    OutcomeReplies replies_;
+    Launches launches_; // that are being prepared
+};
+
+} // namespace korvo::host

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "host/live/delivery/SessionCommands.h"
+#include "host/live/input/PromptBuilder.h"
+#include "host/live/start/SessionStarts.h"
+#include "host/state/DaemonOptions.h"
+
+namespace korvo::host {
+
+class Dispatcher;
+class Followers;
+struct HostStore;
+
+// All that runs agents, joined. Its parts stand on each other in this order and go in the reverse one.
+class RunningSessions {
+public:
+    // Everything outlives this.
+    struct Services {
+        EventLoop& loop;
+        Clock& clock;
+        RandomSource& random;
+        HostStore& store;
+        SessionProcesses& processes;
+        CommandJournal& commands;
+        Answers& answers;
+        Workers& workers;
+        Followers& followers;
+        const ExecutablePins& pins;
+        std::string stateFolder;
+        bool offersTools = false; // the host's own, to agents
+        std::function<bool()> clientsWait;
+    };
+    explicit RunningSessions(const Services& services);
+
+    void addRoutes(Dispatcher& dispatcher);
+
+    void storeMoved() { sessions_.storeMoved(); }
+
+    // Whether the command has begun something that the store doesn't know of yet.
+    bool isUnderWay(std::string_view command) const { return starts_.isUnderWay(command); }
+
+    LiveSessions& sessions() { return sessions_; }
+
+private:
+    LiveServices joined(const Services& services);
+
+    Reservations reservations_;
+    Ingestion ingestion_;
+    PromptBuilder prompts_;
+    LiveServices live_;
+    LiveSessions sessions_;
+    SessionStarts starts_;
+    SessionCommands commands_;
+};
+
+} // namespace korvo::host
