@@ -39,8 +39,12 @@ struct LiveSessions::Place {
     std::optional<EventLoop::Watch> agentWatch;
     std::optional<EventLoop::Watch> startWatch;
     EventLoop::Timer timer;
-    std::int64_t notBefore = 0; // after an error
-    std::optional<Error> lastError;
+
+    // After an error nothing is tried for a while, and then everything.
+    std::int64_t notBefore = 0;
+    bool wasHeldUp = false;
+    std::optional<Error> toldError; // the last one in the log
+    std::int64_t toldAt = 0;
 
     bool isDue = false;
     bool isTalking = false;
@@ -174,7 +178,8 @@ void LiveSessions::step(Place& place)
     if (const Outcome watched = watch(place); !watched)
         return tryAgain(place, watched.error());
 
-    place.lastError.reset();
+    if (std::exchange(place.wasHeldUp, false))
+        hear(place);
     if (waitsForStore(session) && !std::exchange(place.waitsForStore, true))
         waitForStore_.push_back(&place);
     if (const auto next = nextStep(session, now))
@@ -183,16 +188,21 @@ void LiveSessions::step(Place& place)
         place.timer.cancel();
 }
 
-// An error that stays the same is told once.
+// An error that stays the same is told once a minute.
 void LiveSessions::tryAgain(Place& place, Error error)
 {
-    place.notBefore = services_.loop.now() + retryInterval;
+    const std::int64_t now = services_.loop.now();
+    place.notBefore = now + retryInterval;
+    place.wasHeldUp = true;
     place.timer.at(place.notBefore);
-    if (std::exchange(place.lastError, error) != error)
-        logHostEvent({.kind = HostEventKind::providerFailure,
-                      .operation = Method::SessionMessage,
-                      .correlation = place.session->slot.correlation,
-                      .failure = errorCategory(error)});
+    if (place.toldError == error && now - place.toldAt < seconds(60))
+        return;
+    place.toldError = error;
+    place.toldAt = now;
+    logHostEvent({.kind = HostEventKind::providerFailure,
+                  .operation = Method::SessionMessage,
+                  .correlation = place.session->slot.correlation,
+                  .failure = errorCategory(error)});
 }
 
 Outcome LiveSessions::watch(Place& place)

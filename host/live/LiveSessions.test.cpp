@@ -1,0 +1,296 @@
+#include "host/live/LiveSessions.h"
+
+#include "base/testing/SeededRandom.h"
+#include "base/testing/SettableClock.h"
+#include "base/testing/StandInAgent.h"
+#include "host/live/OwnLines.h"
+#include "host/live/SessionControl.h"
+#include "host/platform/ErrorOutput.h"
+#include "host/process/testing/Agent.h"
+#include "host/process/testing/GuardedHost.h"
+#include "host/provider/RequestIds.h"
+#include "host/provider/programs/Greetings.h"
+#include "host/request/CommandDetails.h"
+#include "host/session/SessionTransitions.h"
+#include "host/session/testing/SessionTest.h"
+#include "host/store/Meta.h"
+#include "host/store/Schema.h"
+
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <sys/socket.h>
+
+// Real agent programs under real guardians, from their start to the end of their session.
+namespace korvo::host {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+// Guardians are this test program, run again.
+__attribute__((constructor)) void actAsTold(int count, char** values, char**)
+{
+    korvo::testing::actAsToldBy(count, values);
+}
+
+constexpr std::string_view claudeGreeting = R"(< "subtype":"initialize"
+> {"type":"control_response","response":{"subtype":"success","request_id":"korvo-initialize-v1","response":{}}}
+)";
+
+class LiveSessionsTest : public testing::SessionTest {
+protected:
+    LiveSessionsTest() { createSearchTable(*store); }
+    ~LiveSessionsTest() override
+    {
+        for (LiveSession* const session : sessions.all())
+            (void)controlSessionProcess(*session, ProcessControl::Kill).has_value(); // it may be ending
+        until([&] { return sessions.count() == 0; });
+    }
+
+    core::SessionTarget start(std::string_view script, AgentKind kind = AgentKind::Claude, Opening opening = {},
+                              std::string_view prompt = "")
+    {
+        const core::SessionTarget session = target(++started);
+        const std::string id = session.session.text();
+        const std::string program = folder / ("agent" + std::to_string(started)).c_str();
+        korvo::testing::putStandInAgent(program, script);
+
+        const std::string command = fmt::format("start{}", started);
+        inTransaction([&]() -> Outcome {
+            TRY(store->execute("INSERT INTO sessions(id,incarnation,provider,project,executable,state) "
+                               "VALUES(?,?,?,'/home/me/project',?,'starting')",
+                               id, session.incarnation.text(), nameOf(kind), program));
+            TRY(store->execute("INSERT INTO provider_sessions(session,phase) VALUES(?,'finished')", id));
+            TRY(store->execute("INSERT INTO runtime_checkpoints(session,incarnation) VALUES(?,?)", id,
+                               session.incarnation.text()));
+            TRY(insertCommand(*store, this->command(command, session)));
+            return applySessionEvent(*store, session, {.cause = SessionCause::IncarnationStarted}, now);
+        }).value();
+
+        auto live = std::make_unique<LiveSession>();
+        live->errorPlace = *sessions.freePlace();
+        korvo_host_agent_stderr_collect(live->errorPlace);
+        Spawned spawned = guarded.start(session.incarnation, Connection::stream, {program}).value();
+        live->slot = {.target = session, .provider = *valueNamed<ProviderKind>(nameOf(kind)), .agent = AgentState()};
+        live->runtime = {.kind = kind, .project = "/home/me/project"};
+        if (kind == AgentKind::Acp)
+            live->runtime.translation = AcpState();
+        if (opening.resumes)
+            live->runtime.conversation = "native";
+        live->opening = std::move(opening);
+        live->startCommand = command;
+        live->firstPrompt = prompt;
+        live->guardian = spawned.process;
+        live->connection = std::move(spawned.connection);
+        live->startStatus = std::move(spawned.status);
+        addOwnLine(*live, kind == AgentKind::Acp ? std::string(acpInitializeRequest())
+                                                 : claudeInitializeRequest(initializeId).value(),
+                   database.durability().current());
+        sessions.add(std::move(live));
+        return session;
+    }
+
+    void until(const std::function<bool()>& isDone)
+    {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        while (!isDone() && std::chrono::steady_clock::now() < end) {
+            loop->pass(milliseconds(5)).value();
+            clock.advance(1);
+        }
+        ASSERT_TRUE(isDone()) << rows("SELECT id,state FROM sessions") << "\n" << rows("SELECT id,state FROM commands");
+    }
+    void untilEnded(const core::SessionTarget& session)
+    {
+        until([&] { return !sessions.find(session); });
+        EXPECT_EQ(rows("SELECT state FROM sessions WHERE id=?", session.session.text()), "ended");
+    }
+
+    // What clients read of the session.
+    std::string history(const core::SessionTarget& session)
+    {
+        return rows("SELECT data FROM provider_records WHERE session=? ORDER BY rowid", session.session.text());
+    }
+    // How many "word N." follow each other in it; −1 when one is missing, double or out of order.
+    static int wordsIn(std::string_view history)
+    {
+        int words = 0;
+        for (std::size_t at = history.find("\"word "); at != history.npos; at = history.find("\"word ", at + 1), ++words)
+            if (!history.substr(at).starts_with(fmt::format("\"word {}.", words + 1)))
+                return -1;
+        return words;
+    }
+    std::string receipt(std::string_view command)
+    {
+        return rows("SELECT state FROM commands WHERE id=?", command) + " " +
+               readMetaText(*store, launchFailureKey(command)).value().value_or("");
+    }
+    std::string end(const core::SessionTarget& session)
+    {
+        const std::string record =
+            readMetaText(*store, "session-end/v1/" + session.session.text()).value().value_or(";none");
+        return record.substr(record.find(';') + 1);
+    }
+
+    korvo::testing::SettableClock clock;
+    korvo::testing::SeededRandom random;
+    korvo::testing::GuardedHost guarded{folder.path()};
+    std::unique_ptr<EventLoop> loop = EventLoop::open(clock).value();
+    const HostId host = target(1).host;
+    const StoreKeyMaterial keys = deriveStoreKeyMaterial(MasterKey());
+    const Secret<32> secret;
+    Ingestion ingestion{{*store, keys, random, host, "/state"}};
+    Reservations reservations{*store};
+    SessionProcesses processes;
+    LiveServices services{.loop = *loop,
+                          .clock = clock,
+                          .random = random,
+                          .store = *store,
+                          .durability = database.durability(),
+                          .host = host,
+                          .ingestion = ingestion,
+                          .reservations = reservations,
+                          .processes = processes,
+                          .guardianSecret = &secret};
+    LiveSessions sessions{services};
+    Byte started = 0;
+};
+
+TEST_F(LiveSessionsTest, FollowsAnAgentFromItsStartToItsEnd)
+{
+    const auto session = start(std::string(claudeGreeting) + R"(> {"type":"system","subtype":"init","session_id":"s1"}
+repeat 20
+> {"type":"system","subtype":"news${count}","session_id":"s1"}
+end
+)");
+    until([&] { return receipt("start1") == "dispatched "; });
+    EXPECT_EQ(rows("SELECT state FROM sessions"), "running");
+    ASSERT_TRUE(sessions.find(session));
+    until([&] { return sessions.find(session)->runtime.conversation == "s1"; });
+
+    // Its input ends, and it goes.
+    ::shutdown(sessions.find(session)->connection.get(), SHUT_WR);
+    untilEnded(session);
+    EXPECT_EQ(end(session), "exited;0;0;");
+    EXPECT_EQ(sessions.count(), 0u);
+    EXPECT_TRUE(std::filesystem::is_empty(folder / "processes"));
+    EXPECT_THAT(history(session), HasSubstr("exited"));
+}
+
+TEST_F(LiveSessionsTest, OpensTheConversationOfAnAcpAgent)
+{
+    constexpr std::string_view greeting = R"(< "method":"initialize"
+> {"jsonrpc":"2.0","id":"korvo-initialize-v1","result":{"protocolVersion":1,"agentCapabilities":{"loadSession":${LOADS}}}}
+)";
+    const auto answer = [&](std::string_view loads, std::string_view rest) {
+        std::string script(greeting);
+        script.replace(script.find("${LOADS}"), 8, loads);
+        return script + std::string(rest);
+    };
+    start(answer("false", R"(< "method":"session/new"
+> {"jsonrpc":"2.0","id":"korvo-session-new-v1","result":{"sessionId":"new"}}
+)"),
+          AgentKind::Acp);
+    start(answer("true", R"(< "sessionId":"native"
+> {"jsonrpc":"2.0","id":"korvo-session-load-v1","result":{}}
+)"),
+          AgentKind::Acp, {.resumes = true});
+    until([&] { return receipt("start1") == "dispatched " && receipt("start2") == "dispatched "; });
+    EXPECT_EQ(sessions.find(target(1))->runtime.conversation, "new");
+
+    // Refusals end the start, with the reason.
+    const auto refuses = start(answer("true", R"(< "method":"session/new"
+> {"jsonrpc":"2.0","id":"korvo-session-new-v1","error":{"code":-32000,"message":"Sign in first"}}
+)"),
+                               AgentKind::Acp);
+    const auto cannot = start(answer("false", ""), AgentKind::Acp, {.resumes = true});
+    untilEnded(refuses);
+    untilEnded(cannot);
+    EXPECT_THAT(receipt("start3"), HasSubstr(R"("reason":"Sign in first","next":"session.start")"));
+    EXPECT_THAT(receipt("start4"), HasSubstr("does not support loading a saved session"));
+}
+
+TEST_F(LiveSessionsTest, TellsWhyAnAgentEnded)
+{
+    struct Case {
+        std::string script;
+        std::string end;
+        std::string told;         // in the session's history
+        std::string receipt = {}; // of the start
+        std::int64_t later = 0;   // milliseconds, once it runs
+    };
+    const std::string greeting(claudeGreeting);
+    const std::vector<Case> cases = {
+        {"! no such model\nexit 3\n", "exit_error;0;0;", "no such model", "no such model"},
+        {greeting + "! out of luck\nexit 4\n", "exit_error;0;0;", "out of luck"},
+        {greeting + "> {\"type\":\"system\"\n", "provider_protocol;", "protocol_error"},
+        {"> nonsense\n", "provider_protocol;", "protocol_error", "Korvo stopped this agent before it started"},
+        {"<< never\n", "provider_protocol;", "protocol_error", "did not complete its startup handshake", 31'000},
+    };
+    for (const Case& wanted : cases) {
+        const auto session = start(wanted.script);
+        const std::string command = fmt::format("start{}", started);
+        if (wanted.later != 0) {
+            until([&] { return sessions.find(session)->readyBy != 0; });
+            clock.advance(wanted.later);
+        }
+        untilEnded(session);
+        EXPECT_THAT(end(session), HasSubstr(wanted.end)) << wanted.script;
+        EXPECT_THAT(history(session), HasSubstr(wanted.told)) << wanted.script;
+        EXPECT_THAT(receipt(command), HasSubstr(wanted.receipt.empty() ? "dispatched" : wanted.receipt));
+    }
+    EXPECT_EQ(sessions.count(), 0u);
+}
+
+TEST_F(LiveSessionsTest, EndsAnAgentThatClosesItsOutputAndStays)
+{
+    const auto session = start(std::string(claudeGreeting) + "<< never\n");
+    until([&] { return receipt("start1") == "dispatched "; });
+    // As if the agent had closed its end.
+    ::shutdown(sessions.find(session)->connection.get(), SHUT_RD);
+    until([&] { return !sessions.find(session) || sessions.find(session)->endsBy != 0; });
+    clock.advance(1'000);
+    untilEnded(session);
+    EXPECT_THAT(end(session), HasSubstr("provider_closed"));
+    EXPECT_THAT(history(session), HasSubstr("protocol_closed"));
+}
+
+TEST_F(LiveSessionsTest, AnAgentThatCanNotRunEndsItsStart)
+{
+    const std::string program = folder / "agent1";
+    const auto session = start("");
+    EXPECT_TRUE(std::filesystem::remove(program));
+    untilEnded(session);
+    EXPECT_EQ(end(session), "launch_failed;0;0;");
+    EXPECT_EQ(receipt("start1"), "failed ");
+}
+
+// Says so many words after its first prompt, and ends its turn.
+std::string countingScript(int words)
+{
+    return std::string(claudeGreeting) + fmt::format(R"(<< "type":"user"
+repeat {}
+> {{"type":"assistant","session_id":"s1","uuid":"u${{count}}","message":{{"id":"m${{count}}","role":"assistant","model":"x","content":[{{"type":"text","text":"word ${{count}}."}}]}}}}
+end
+> {{"type":"result","subtype":"success","session_id":"s1","uuid":"end","is_error":false,"result":"done","num_turns":1}}
+)",
+                                                     words);
+}
+
+TEST_F(LiveSessionsTest, ABusyStoreKeepsTheAgentWaitingAndLosesNothing)
+{
+    constexpr int words = 600;
+    const auto session = start(countingScript(words), AgentKind::Claude, {}, "Count");
+    int passes = 0;
+    until([&] {
+        const bool isBusy = ++passes % 4 == 0;
+        store->hold(isBusy);
+        clock.advance(isBusy ? 0 : 250); // when it's tried again
+        return rows("SELECT phase FROM provider_sessions") == "finished" && history(session).contains("word");
+    });
+    store->hold(false);
+    EXPECT_EQ(receipt("start1"), "dispatched ");
+    EXPECT_EQ(wordsIn(history(session)), words);
+}
+
+} // namespace
+} // namespace korvo::host
