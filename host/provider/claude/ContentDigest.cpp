@@ -27,6 +27,13 @@ std::array<Byte, 32> finish(Sha256 hash, std::string_view text, std::uint32_t in
     return hash.finish();
 }
 
+Sha256 beginBinding()
+{
+    Sha256 hash;
+    hash.add("korvo.claude.binding.v1"); // without its length, unlike the other label
+    return hash;
+}
+
 } // namespace
 
 std::array<char, 64> contentKey(std::string_view message, std::uint32_t index)
@@ -38,11 +45,18 @@ std::array<char, 64> contentKey(std::string_view message, std::uint32_t index)
     return key;
 }
 
-std::array<Byte, 32> bindingDigest(std::string_view session, std::uint32_t index)
+std::array<Byte, 32> messageDigest(std::string_view session, std::string_view parentTool, std::string_view message)
 {
-    Sha256 hash;
-    hash.add("korvo.claude.binding.v1"); // without its length, unlike the other
-    return finish(hash, session, index);
+    Sha256 hash = beginBinding();
+    addPart(hash, session);
+    addPart(hash, parentTool);
+    addPart(hash, message);
+    return hash.finish();
+}
+
+std::array<Byte, 32> deliveryDigest(std::string_view event, std::uint32_t block)
+{
+    return finish(beginBinding(), event, block);
 }
 
 } // namespace korvo::host::claude
