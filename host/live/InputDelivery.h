@@ -10,9 +10,10 @@
 #include <string>
 #include <vector>
 
-// What one command has to say to an agent, from the moment it was found good until it is settled. A session has one at a
-// time. `prepareInput` (input/PrepareInput.h) makes it, `recordInput` (input/InputRecords.h) writes down what belongs to
-// it together with the command, and whoever delivers it moves its progress and settles the command by what became of it.
+// What one command has to say to an agent, from the moment it was found good until it is settled. A session has one at
+// a time. `deliverPendingCommand` (input/PrepareInput.h) makes it, `recordInput` (input/InputRecords.h) writes what
+// belongs to it together with the command, and delivery/ moves its progress and settles the command by what became of
+// it.
 namespace korvo::host {
 
 // A file that goes along with a message.

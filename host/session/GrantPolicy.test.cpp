@@ -21,8 +21,8 @@ TEST(GrantPolicy, OneThatIsWiderThanItSaysIsRefused)
         return fmt::format(R"({{"text_only":true,"fleet":{{"host":"{}","home":"{}"{}}}}})", host, id, more);
     };
     const auto crossing = [&](std::string_view more, std::string_view rest = "", int messages = 1) {
-        return fmt::format(R"({{"scope":"session","expires_at":1,"level":2{},"crossing":{{"account":"{}","messages":{},)"
-                           R"("verb":"ask","direction":"outbound"{}}}}})",
+        return fmt::format(R"({{"scope":"session","expires_at":1,"level":2{},"crossing":{{"account":"{}",)"
+                           R"("messages":{},"verb":"ask","direction":"outbound"{}}}}})",
                            rest, key, messages, more);
     };
     const std::string reviewed = fmt::format(R"(,"review":"{}")", id);

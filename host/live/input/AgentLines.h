@@ -5,11 +5,12 @@
 
 #include <string>
 
-// What the host says to agents while their session runs, in the words of each agent program: whole lines with their line
-// feed, nothing but text in and text out. `InvalidIdentifier`, `InvalidPrompt`, `ResponseTooLarge`, and
+// What the host says to agents while their session runs, in the words of each agent program: whole lines with their
+// line feed, nothing but text in and text out. `InvalidIdentifier`, `InvalidPrompt`, `ResponseTooLarge`, and
 // `ProviderNotInThisBuild` for agents that can't be started yet.
 //
-// The command's id goes along, so that the agent's answer says which command it belongs to (host/provider/RequestIds.h).
+// The command's id goes along, so that the agent's answer says which command it belongs to
+// (host/provider/RequestIds.h).
 namespace korvo::host {
 
 struct AgentAddress {

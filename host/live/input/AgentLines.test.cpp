@@ -19,7 +19,8 @@ TEST(AgentLines, EachAgentIsToldInItsOwnWords)
         .revision = "r", .id = "model", .kind = ConfigurationOptionKind::Select, .value = "fast"};
     const ConfigurationChange boolean{
         .revision = "r", .id = "web", .kind = ConfigurationOptionKind::Boolean, .enabled = false};
-    const ConfigurationChange mode{.revision = "r", .id = "mode", .kind = ConfigurationOptionKind::Mode, .value = "plan"};
+    const ConfigurationChange mode{
+        .revision = "r", .id = "mode", .kind = ConfigurationOptionKind::Mode, .value = "plan"};
     const struct {
         Result<std::string> line;
         std::string_view expected;

@@ -20,8 +20,8 @@ Outcome checkOutsideDecision(const StoredRequest& request, bool approves, std::o
 // What destroys something is approved with the word that the person was asked to repeat, or `ConfirmationRequired`.
 Outcome checkConfirmationWord(const StoredRequest& request, std::optional<std::string_view> word);
 
-// Why a request can't be decided again: `ApprovalAlreadyHandled`, or `DecisionMayHaveBeenSent` when nobody knows whether
-// the agent got the first answer.
+// Why a request can't be decided again: `ApprovalAlreadyHandled`, or `DecisionMayHaveBeenSent` when nobody knows
+// whether the agent got the first answer.
 Error explainUncertainDecision(Store& store, const StoredRequest& request);
 
 } // namespace korvo::host

@@ -15,6 +15,15 @@ constexpr Sql markUncertain =
     "UPDATE provider_requests SET state='uncertain',command_id=?,decision=? WHERE session=? AND incarnation=? AND id=? "
     "AND state='pending'";
 
+Outcome markProviderRequestUncertain(Store& store, const core::SessionTarget& target, std::string_view command,
+                                     const DecidedRequest& request)
+{
+    if (TRY(store.execute(markUncertain, command, request.decision, target.session.text(), target.incarnation.text(),
+                          request.id)) != 1)
+        return Error::ApprovalAlreadyHandled;
+    return {};
+}
+
 Outcome recordPermissionSwitch(Store& store, const SessionId& session, const InputDelivery& delivery)
 {
     Arena arena;
@@ -35,15 +44,6 @@ Outcome recordSettingChange(Store& store, const core::IncarnationId& incarnation
 }
 
 } // namespace
-
-Outcome markProviderRequestUncertain(Store& store, const core::SessionTarget& target, std::string_view command,
-                                     const DecidedRequest& request)
-{
-    if (TRY(store.execute(markUncertain, command, request.decision, target.session.text(), target.incarnation.text(),
-                          request.id)) != 1)
-        return Error::ApprovalAlreadyHandled;
-    return {};
-}
 
 Outcome recordInput(Store& store, const NewCommand& command, const InputDelivery& delivery)
 {

@@ -3,8 +3,8 @@
 #include "host/live/InputDelivery.h"
 #include "host/live/input/GrantHold.h"
 
-// Finds out whether a session's agent can be told what a command asks for, and in which words. Nothing is written to the
-// agent, and in the store nothing but a grant's decision to hold the input.
+// Finds out whether a session's agent can be told what a command asks for, and in which words. Nothing is written to
+// the agent, and in the store nothing but a grant's decision to hold the input.
 //
 //     InputDelivery delivery = TRY(deliverPendingCommand(call, session, services));
 //     …
@@ -29,7 +29,8 @@ Result<InputDelivery> deliverPendingCommand(Call& call, const LiveSession& sessi
 // Between a prompt and the end of the work on it an agent takes no other prompt.
 bool isTurnOpen(const LiveSession& session);
 
-// A text that the host sends on its own account: the first prompt of a start or resume, a task that waited in the queue.
+// A text that the host sends on its own account: the first prompt of a start or resume, a task that waited in the
+// queue.
 struct HostedPrompt {
     std::string_view command; // that is settled with it
     Method op = Method::SessionMessage;

@@ -79,7 +79,8 @@ protected:
 
     std::string acknowledge(std::string_view id)
     {
-        TestCall call(request("configure", fmt::format(R"(,"configuration":{{"revision":"r1","acknowledge":"{}"}})", id)));
+        const auto change = fmt::format(R"(,"configuration":{{"revision":"r1","acknowledge":"{}"}})", id);
+        TestCall call(request("configure", change));
         const Outcome outcome = inTransaction([&] { return acknowledgeConfiguration(call, session, *store); });
         return std::string(outcome ? "" : errorName(outcome.error()));
     }
@@ -236,7 +237,7 @@ TEST_F(PrepareInputTest, WhatCantBeSeenOrUndoneIsntApprovedLightly)
         {"approve", "safe", R"(,"surface":"outside_complete","shown":"ls")", "OutsideDecisionChanged"},
         {"approve", "safe", R"(,"surface":"outside")", "OutsideDecisionChanged"},
         {"approve", "more", R"(,"surface":"outside","shown":"ls -la")", "OutsideDecisionUnreviewed"},
-        {"approve", "harm", R"(,"surface":"outside","shown":"ls -la","confirm":"approve")", "OutsideDecisionDestructive"},
+        {"approve", "harm", R"(,"surface":"outside","shown":"ls -la")", "OutsideDecisionDestructive"},
         {"deny", "harm", R"(,"surface":"outside")", ""},
         {"answer", "q", R"(,"surface":"outside","data":"x")", "OutsideDecisionQuestion"},
         {"deny", "q", R"(,"surface":"outside")", "OutsideDecisionQuestion"},

@@ -52,9 +52,10 @@ Result<FileFrame> frameOf(const AttachedFile& file)
     const acp::MediaClass kind = TRY(acp::classifyMime(everything, file.mime));
     const std::string mime = TRY(jsonString(file.mime));
     if (kind == acp::MediaClass::Embedded)
-        return FileFrame{fmt::format(R"(,{{"type":"resource","resource":{{"uri":"korvo-asset:{}","mimeType":{},"blob":")",
-                                     hexText(file.sha256), mime),
-                         R"("}})"};
+        return FileFrame{
+            fmt::format(R"(,{{"type":"resource","resource":{{"uri":"korvo-asset:{}","mimeType":{},"blob":")",
+                        hexText(file.sha256), mime),
+            R"("}})"};
     return FileFrame{fmt::format(R"(,{{"type":"{}","mimeType":{},"data":")",
                                  kind == acp::MediaClass::Image ? "image" : "audio", mime),
                      R"("})"};

@@ -17,8 +17,8 @@ struct GivenAnswers {
 };
 
 // The answer to each question of the form, in its order; several selections are joined by commas. `IncompleteAnswers`,
-// `InvalidQuestionChoice` for what the question doesn't offer, `HostSecretRequired` for a secret in words, which doesn't
-// travel this way, `InvalidInput` for everything that isn't one good answer to each question.
+// `InvalidQuestionChoice` for what the question doesn't offer, `HostSecretRequired` for a secret in words, which
+// doesn't travel this way, `InvalidInput` for everything that isn't one good answer to each question.
 Result<std::vector<std::string>> checkQuestionAnswers(const QuestionForm& form, const GivenAnswers& given);
 
 // The form's payload with the answers in it, as the agent gets it back.

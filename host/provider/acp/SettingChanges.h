@@ -5,9 +5,9 @@
 #include "host/request/SessionMembers.h"
 #include "host/request/SessionReference.h"
 
-// A person's change to a setting that an ACP agent offers, from the moment it is asked for until the agent has answered.
-// Meanwhile a barrier stands before the agent: it gets no other change, and no message whose meaning would depend on
-// this one.
+// A person's change to a setting that an ACP agent offers, from the moment it is asked for until the agent has
+// answered. Meanwhile a barrier stands before the agent: it gets no other change, and no message whose meaning would
+// depend on this one.
 namespace korvo::host {
 
 class Store;
@@ -43,7 +43,8 @@ constexpr auto members(Record<SettingChange>)
 {
     return record(required("id", &SettingChange::id), required("target", &SettingChange::target),
                   required("reviewed", &SettingChange::reviewed), required("change", &SettingChange::change),
-                  optional("phase", &SettingChange::phase), optional("acknowledged_by", &SettingChange::acknowledgedBy));
+                  optional("phase", &SettingChange::phase),
+                  optional("acknowledged_by", &SettingChange::acknowledgedBy));
 }
 
 // The texts lie in the arena. `CorruptStorage` for a record that can't be read, as everywhere here.
