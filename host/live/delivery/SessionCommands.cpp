@@ -12,6 +12,7 @@
 #include "host/request/Requester.h"
 #include "host/session/Attention.h"
 #include "host/session/QueuedTasks.h"
+#include "host/session/SessionFamily.h"
 #include "host/session/SessionTargets.h"
 #include "host/session/SessionTransitions.h"
 #include "host/store/Store.h"
@@ -66,6 +67,27 @@ Outcome checkCanBePutAside(Store& store, std::int64_t id, std::string_view sessi
     if (*topic == AttentionTopic::Question || *topic == AttentionTopic::Approval)
         return Error::AttentionNeedsDecision;
     return row.columnInteger(1) != 0 ? Error::AttentionAlreadyHandled : Outcome();
+}
+
+// Agents can't talk to each other yet. What one says must never pass for the person's words.
+Error refuseAgentMessage(Call& call, Store& store, const EvaluateGrants& evaluate, const SessionId& receiver)
+{
+    const SessionId& sender = call.requester.agent->session;
+    const auto isInTree = isInTreeOf(store, sender, receiver);
+    if (!isInTree)
+        return isInTree.error();
+    const auto verdict = decideSendGrant(store, evaluate,
+                                         {.sender = sender,
+                                          .id = *call.request.commandId,
+                                          .receiver = receiver,
+                                          .toPerson = !*isInTree,
+                                          .richContent = hasFiles(call.request),
+                                          .deferred = call.request.deliver.has_value()},
+                                         call.detail);
+    if (!verdict)
+        return verdict.error();
+    call.detail.method = methodName(call.request.op);
+    return Error::UnknownOperation;
 }
 
 ReservationKind reservationFor(Method op)
@@ -125,6 +147,8 @@ Result<Answer> SessionCommands::run(Call& call, NewCommand& command)
         return evaluateWithoutGrants(live().store, acting, request);
     };
     TRY(checkAgentControlGrant(call, live().store, evaluate, target));
+    if (call.requester.agent && command.op == Method::SessionMessage)
+        return refuseAgentMessage(call, live().store, evaluate, target.session);
     if (command.op == Method::SessionUnqueue)
         return withdraw(call, command);
     if (command.op == Method::AttentionHandled)

@@ -4,6 +4,7 @@
 #include "host/live/LiveServices.h"
 #include "host/live/LiveSession.h"
 #include "host/live/OwnLines.h"
+#include "host/live/delivery/ArrivalProof.h"
 #include "host/live/delivery/TurnBegin.h"
 #include "host/live/output/AgentOutputReader.h"
 #include "host/live/output/ProtocolFailure.h"
@@ -139,6 +140,8 @@ Result<ProviderUpdate> OutputPump::storeBatch(ProviderBatch& batch, Moment now)
         return Error::CorruptStorage;
     if (batch.records.empty() && batch.replies.empty())
         return ProviderUpdate();
+    batch.provesArrival =
+        session.runtime.hasUncertainInput && TRY(proveArrival(services_.store, session, batch.records));
     return enterProviderIngestion(services_.ingestion, session.ingested(),
                                   {.bytes = bytesOf(batch), .records = batch.records, .reply = batch.replies}, now,
                                   batch.arena);
@@ -208,6 +211,7 @@ void OutputPump::take(ProviderBatch& batch)
         addOwnLine(session, batch.opening.line, services_.durability.current());
     session.hasGreeted |= !batch.opening.line.empty() || batch.opening.isComplete;
     session.runtime.isReady |= batch.opening.isComplete;
+    session.runtime.hasUncertainInput &= !batch.provesArrival;
 }
 
 } // namespace korvo::host

@@ -142,7 +142,7 @@ void ProviderBatch::begin(LiveSession& next)
 {
     session = &next;
     size = lines = 0;
-    isPiece = false;
+    isPiece = provesArrival = false;
     records.clear();
     replies.clear();
     state = next.runtime.translation;

@@ -1,0 +1,60 @@
+#include "host/live/delivery/ArrivalProof.h"
+
+#include "host/ingest/TurnMoves.h"
+#include "host/live/LiveSession.h"
+#include "host/provider/RequestIds.h"
+#include "host/store/Store.h"
+
+namespace korvo::host {
+namespace {
+
+constexpr Sql selectUncertain =
+    "SELECT id FROM commands WHERE session=? AND incarnation=? AND state='uncertain' AND op IN "
+    "('session.start','session.resume','session.message','session.answer','session.approve','session.deny',"
+    "'session.configure','session.interrupt','session.permission')";
+
+bool isReplyTo(const ProviderRecord& record, std::string_view command)
+{
+    if (!record.requestId || record.controlStatus == ControlStatus::Request)
+        return false;
+    const std::string_view id = *record.requestId;
+    return id == command || requestIdSuffix(id) == command ||
+           (id.starts_with(configurationIdPrefix) && id.substr(configurationIdPrefix.size()) == command);
+}
+
+// Sub-agents and tasks in the background may still be at an earlier one.
+bool isWorkOfTurn(const ProviderRecord& record)
+{
+    return (isWork(record) || record.kind == ProviderRecordKind::Turn) && !record.parentToolId &&
+           record.origin != RecordOrigin::Background && record.scope == ProviderRecordScope::Turn;
+}
+
+} // namespace
+
+Result<bool> proveArrival(Store& store, const LiveSession& session, std::span<const ProviderRecord> records)
+{
+    const auto proves = [&](std::string_view command) {
+        const bool beganTurn = command == session.runtime.turn;
+        return std::ranges::any_of(records, [&](const ProviderRecord& record) {
+            return isReplyTo(record, command) || (beganTurn && isWorkOfTurn(record));
+        });
+    };
+    const std::string id = session.slot.target.session.text();
+    const std::string incarnation = session.slot.target.incarnation.text();
+    std::vector<std::string> proven;
+    bool isSettled = true;
+    {
+        auto commands = TRY(store.prepare(selectUncertain, id, incarnation));
+        while (TRY(commands.step())) {
+            if (proves(commands.columnText(0)))
+                proven.emplace_back(commands.columnText(0));
+            else
+                isSettled = false;
+        }
+    }
+    for (const std::string& command : proven)
+        TRY(setCommandState(store, command, CommandState::Dispatched));
+    return isSettled;
+}
+
+} // namespace korvo::host
