@@ -8,6 +8,7 @@
 #include "host/request/figures/ServiceFigures.h"
 #include "host/serve/Dispatcher.h"
 #include "host/store/Durability.h"
+#include "host/view/follow/Followers.h"
 
 #include <utility>
 
@@ -20,6 +21,7 @@ constexpr std::int64_t publicationTime = seconds(3);
 constexpr std::int64_t beyondCapacityTime = seconds(2);
 
 constexpr std::uint8_t replyKind = 2;
+constexpr std::size_t roomForPage = 20'480;
 
 ByteVector envelopeOf(std::uint8_t kind, const Correlation& correlation, std::string_view payload)
 {
@@ -28,6 +30,11 @@ ByteVector envelopeOf(std::uint8_t kind, const Correlation& correlation, std::st
     [[maybe_unused]] const auto written = core::encodeEnvelope(view, envelope);
     assert(written && "replies have a limit of their own, below that of an envelope");
     return envelope;
+}
+
+ByteVector envelopeOf(const Push& push)
+{
+    return envelopeOf(static_cast<std::uint8_t>(push.kind), push.correlation, push.payload);
 }
 
 } // namespace
@@ -57,7 +64,10 @@ Client::~Client() = default;
 
 void Client::step()
 {
-    if (outgoing_)
+    takeSignOfLife();
+    if (!signOfLife_.empty())
+        sendSignOfLife();
+    else if (outgoing_)
         send();
     else if (waitingSince_)
         serve();
@@ -75,12 +85,80 @@ void Client::receive()
         again_.soon();
         break;
     case Wire::State::pending:
-        break;
+        sendPage();
+        return;
     case Wire::State::closed:
         end();
         return;
     }
     waitForMore();
+}
+
+void Client::newsCame()
+{
+    const bool isBusy = waitingSince_ || (outgoing_ && !outgoing_->awaitedChanges);
+    if (!isBusy) // else it looks for news by itself, once it's done
+        again_.soon();
+}
+
+bool Client::hasNews() const
+{
+    return services_.followers && services_.followers->hasNewsFor(requester_.connection);
+}
+
+void Client::sendPage()
+{
+    std::array<Byte, roomForPage> scratch;
+    Arena arena(scratch, std::pmr::new_delete_resource());
+    const auto page = services_.followers ? services_.followers->next(requester_.connection, arena) : std::nullopt;
+    if (!page) {
+        waitForMore();
+        return;
+    }
+    outgoing_ = Outgoing{envelopeOf(*page), page->correlation, {}, std::nullopt};
+    if (!services_.durability.isDurableOrWake(page->generation)) {
+        outgoing_->awaitedChanges = page->generation;
+        deadline_.cancel(); // a slow disk isn't the client's fault
+        waitForMore();
+        return;
+    }
+    deadline_.at(services_.loop.now() + replyTime);
+    send();
+}
+
+// The host lives even when its disk is slow, so this doesn't wait behind what does.
+void Client::takeSignOfLife()
+{
+    const bool isFree = signOfLife_.empty() && (!outgoing_ || outgoing_->awaitedChanges);
+    if (!services_.followers || !isFree)
+        return;
+    std::array<Byte, 128> scratch;
+    Arena arena(scratch, std::pmr::new_delete_resource());
+    if (const auto sign = services_.followers->signOfLife(requester_.connection, arena))
+        signOfLife_ = envelopeOf(*sign);
+}
+
+void Client::sendSignOfLife()
+{
+    const Wire::State state = wire_->send(signOfLife_);
+    if (state == Wire::State::closed) {
+        end();
+        return;
+    }
+    if (state == Wire::State::whole)
+        signOfLife_.clear();
+    if (state != Wire::State::pending)
+        again_.soon();
+    waitForMore();
+}
+
+// A client that follows something is there to hear, not to ask.
+void Client::restFor(std::int64_t longest)
+{
+    if (services_.followers && services_.followers->isFollowing(requester_.connection))
+        deadline_.cancel();
+    else
+        deadline_.at(services_.loop.now() + longest);
 }
 
 void Client::serve()
@@ -136,6 +214,13 @@ void Client::serve()
         return;
     }
     waitingSince_.reset();
+    if (!answer->answer.isLater() && answer->answer.reply().empty()) { // the client hears of it as a follower
+        wire_->finishRequest();
+        restFor(idleTime);
+        again_.soon();
+        waitForMore();
+        return;
+    }
     if (!answer->answer.isLater()) {
         reply(correlation, call.request.id, answer->answer.reply(), answer->tellsOfStore);
         return;
@@ -228,8 +313,8 @@ void Client::send()
             end();
             return;
         }
-        deadline_.at(services_.loop.now() + idleTime);
-        if (wire_->holdsInput())
+        restFor(idleTime);
+        if (wire_->holdsInput() || hasNews())
             again_.soon();
         break;
     case Wire::State::more:
@@ -269,10 +354,10 @@ void Client::deadlinePassed()
 
 void Client::waitForMore()
 {
-    if (outgoing_)
-        watch_.want(outgoing_->awaitedChanges ? Readiness::none : Readiness::writable);
+    if (!signOfLife_.empty() || (outgoing_ && !outgoing_->awaitedChanges))
+        watch_.want(Readiness::writable);
     else
-        watch_.want(promised_ || waitingSince_ ? Readiness::none : Readiness::readable);
+        watch_.want(outgoing_ || promised_ || waitingSince_ ? Readiness::none : Readiness::readable);
 }
 
 void Client::addTo(ConnectionFigures& figures) const
@@ -298,6 +383,8 @@ void Client::end()
     outgoing_.reset();
     promised_.reset();
     waitingSince_.reset();
+    if (services_.followers)
+        services_.followers->forget(requester_.connection);
     if (const auto ended = std::exchange(ended_, nullptr))
         ended();
 }

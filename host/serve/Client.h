@@ -15,6 +15,7 @@ namespace korvo::host {
 
 class Dispatcher;
 class Durability;
+class Followers;
 struct ConnectionFigures;
 
 // What a client's requests need; all of it outlives the client.
@@ -26,9 +27,14 @@ struct ClientServices {
 
     // For a host that can't serve: the one reply to every request, whatever it says.
     std::function<Result<std::string_view>(std::string_view payload, Arena& arena)> refuseAll = {};
+
+    // None for a host that has nothing to follow.
+    Followers* followers = nullptr;
 };
 
-// One connection and the request that is under way on it. Requests are served one after the other, each whole.
+// One connection and the request that is under way on it. Requests are served one after the other, each whole. While
+// there's none, the client is sent what it follows, a page at a time and only as fast as it reads: between two pages its
+// next request has its turn.
 //
 // A reply can tell of changes that aren't on disk yet. It waits until they are, so that nothing that a client was told can
 // be undone by a power cut; after three seconds the client is told `PublicationPending` instead.
@@ -57,6 +63,9 @@ public:
     // Something has changed that a request may have been told to wait for: it is served again.
     void lookAgain();
 
+    // There may be something to send of what it follows.
+    void newsCame();
+
     const Requester& requester() const { return requester_; }
     bool hasPlace() const { return admission_ == Admission::full; }
     bool isAwaiting(std::string_view command) const { return promised_ && promised_->command == command; }
@@ -83,10 +92,15 @@ private:
     Client(const ClientServices& services, std::unique_ptr<Wire> wire, const Requester& requester, Admission admission,
            std::function<void()> ended);
     void step();
+    void takeSignOfLife();
     void send();
+    void sendSignOfLife();
+    void sendPage();
     void receive();
     void serve();
     void reply(const Correlation& correlation, std::string_view request, std::string_view text, bool tellsOfStore);
+    void restFor(std::int64_t longest);
+    bool hasNews() const;
     void wait(std::int64_t since, std::int64_t until, std::uint64_t seenChanges);
     void deadlinePassed();
     void tellOfPromise(ServedRequest::Step step, std::optional<Error> error = {}) const;
@@ -104,6 +118,7 @@ private:
     EventLoop::Timer deadline_; // of the present state: idle, held or leaving
     Method method_ = Method::Hello; // of the latest request that could be read
     std::optional<Outgoing> outgoing_;
+    ByteVector signOfLife_; // on its way, past an envelope that is held up
     std::optional<Promise> promised_; // until it is kept nothing is read
     std::optional<std::int64_t> waitingSince_; // the request stays in the wire, to be served again
     bool answered_ = false;                // for a client beyond capacity

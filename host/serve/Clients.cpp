@@ -6,6 +6,7 @@
 #include "host/request/RequestReader.h"
 #include "host/request/figures/ServiceFigures.h"
 #include "host/serve/Dispatcher.h"
+#include "host/view/follow/Followers.h"
 
 #include <cerrno>
 
@@ -122,6 +123,8 @@ ConnectionFigures Clients::figures() const
                               .mostRefusals = mostBeyondCapacity};
     for (const auto& [connection, client] : clients_)
         client->addTo(figures);
+    if (services_.followers)
+        services_.followers->addTo(figures);
     return figures;
 }
 
@@ -129,6 +132,12 @@ void Clients::lookAgain()
 {
     for (const auto& [connection, client] : clients_)
         client->lookAgain();
+}
+
+void Clients::newsCame(std::uint64_t connection)
+{
+    if (const auto place = clients_.find(connection); place != clients_.end())
+        place->second->newsCame();
 }
 
 bool Clients::isInFlight(std::string_view command) const

@@ -32,6 +32,9 @@ public:
     void storeMoved();
     void lookAgain();
 
+    // See Client::newsCame.
+    void newsCame(std::uint64_t connection);
+
     // Whether an answer to this command was promised and isn't there yet.
     bool isInFlight(std::string_view command) const;
 

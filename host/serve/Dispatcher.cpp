@@ -31,17 +31,14 @@ void Dispatcher::tell(const ServedRequest& request) const
         observer.came(request);
 }
 
-Result<Answer> Dispatcher::run(Call& call, bool& handled) const
+Result<Answer> Dispatcher::handle(Call& call) const
 {
-    TRY(check(call));
     const Handler& handler = handlers_[static_cast<std::size_t>(call.request.op)];
-    if (!handler) {
-        call.dispatched = false;
-        call.detail.method = methodName(call.request.op);
-        return Error::UnknownOperation;
-    }
-    handled = true;
-    return handler(call);
+    if (handler)
+        return handler(call);
+    call.dispatched = false;
+    call.detail.method = methodName(call.request.op);
+    return Error::UnknownOperation;
 }
 
 Result<Dispatched> Dispatcher::dispatch(Call& call) const
@@ -51,8 +48,9 @@ Result<Dispatched> Dispatcher::dispatch(Call& call) const
             observer.begins(call);
     ServedRequest served{.method = call.request.op, .correlation = call.correlation};
     served.start = clock_.monotonicNanoseconds();
-    bool handled = false;
-    const Result<Answer> answer = run(call, handled);
+    const Outcome allowed = check(call);
+    const bool handled = allowed && handlers_[static_cast<std::size_t>(call.request.op)];
+    const Result<Answer> answer = allowed ? handle(call) : Result<Answer>(allowed.error());
     served.end = clock_.monotonicNanoseconds();
     if (!answer)
         served.error = answer.error();

@@ -49,8 +49,10 @@ public:
     // Only the gates, for a request that won't be run.
     Outcome check(Call& call) const;
 
+    // Only the handler, for a reply that holds that to another request.
+    Result<Answer> handle(Call& call) const;
+
 private:
-    Result<Answer> run(Call& call, bool& handled) const;
 
     Clock& clock_;
     std::array<Handler, methodCount> handlers_;
