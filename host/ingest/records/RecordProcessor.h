@@ -19,7 +19,7 @@ struct RecordBatch {
 // The records to store, at most 64: noise and what came before is left out, contradictions end the agent by name
 // (`WrongProviderTurn`, `ProviderToolConflict`, `ToolOutcomeConflict` …), open tools and requests are closed with their
 // turn. The rows about turns, tools and requests are written here, so only within a write transaction, which is to be
-// undone when this fails. Everything lies in the arena or in the batch.
+// undone when this fails. Everything lies in the arena or where the batch's records have it.
 Result<std::span<ProviderRecord>> processProviderRecords(Store& store, const RecordBatch& batch, Arena& arena);
 
 } // namespace korvo::host

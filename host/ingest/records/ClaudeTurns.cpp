@@ -1,0 +1,115 @@
+#include "host/ingest/records/ProviderTools.h"
+#include "host/ingest/records/RecordPass.h"
+#include "host/provider/claude/Words.h"
+
+// Claude Code doesn't say which turn a result, a sub-agent or a background task belongs to. It's the turn of the tool
+// that started it, which may be over by now.
+namespace korvo::host {
+namespace {
+
+bool isProgressNoise(const ProviderRecord& record)
+{
+    return record.kind == ProviderRecordKind::Status && record.scope == ProviderRecordScope::Session &&
+           record.name == nameOf(claude::LineType::ToolProgress);
+}
+
+bool isTask(const ProviderRecord& record)
+{
+    using enum claude::SystemSubtype;
+    const auto word = valueNamed<claude::SystemSubtype>(record.name.value_or(""));
+    return record.kind == ProviderRecordKind::ToolCall && record.origin == RecordOrigin::Background &&
+           (word == TaskStarted || word == TaskProgress || word == TaskNotification || word == TaskUpdated);
+}
+
+// The record then isn't held against the present turn.
+void takeTurn(const RecordPass& pass, ProviderRecord& record, const ProviderRecord& tool)
+{
+    record.turnId = tool.turnId;
+    if (record.turnId != pass.turn)
+        record.scope = ProviderRecordScope::Historical;
+}
+
+// What can't be shown under its task is shown as a word about the session.
+void makeStatus(ProviderRecord& task)
+{
+    task.kind = ProviderRecordKind::Status;
+    task.scope = ProviderRecordScope::Session;
+    task.toolId.reset();
+    task.toolStatus.reset();
+}
+
+Outcome placeTask(RecordPass& pass, ProviderRecord& task)
+{
+    if (const auto known = TRY(findProviderToolEvent(pass, *task.toolId))) {
+        if (task.parentToolId && task.parentToolId != known->parentToolId)
+            return contradiction::anotherTool;
+        task.turnId = known->turnId;
+        task.parentToolId = known->parentToolId;
+        task.scope = ProviderRecordScope::Historical;
+        return {};
+    }
+    if (task.name != nameOf(claude::SystemSubtype::TaskStarted) || !task.parentToolId) {
+        makeStatus(task);
+        return {};
+    }
+    const auto startedBy = TRY(findProviderToolEvent(pass, *task.parentToolId));
+    if (!startedBy)
+        return Error::MissingProviderIdentity;
+    takeTurn(pass, task, *startedBy);
+    task.toolStatus = ToolStatus::Running;
+    return {};
+}
+
+Outcome placeResult(RecordPass& pass, ProviderRecord& result)
+{
+    const auto call = TRY(findProviderToolEvent(pass, *result.toolId, result.parentToolId));
+    if (!call)
+        return Error::MissingProviderIdentity;
+    takeTurn(pass, result, *call);
+    result.origin = call->origin;
+    return {};
+}
+
+// Whether the tool runs as a background task, which goes on when its turn has ended.
+Result<bool> runsAsTask(RecordPass& pass, const ProviderRecord& tool)
+{
+    for (const ProviderRecord& started : TRY(findOpenToolsUnder(pass, *tool.toolId))) {
+        if (!isTask(started))
+            continue;
+        if (started.turnId != tool.turnId)
+            return contradiction::anotherTool;
+        return true;
+    }
+    return tool.origin == RecordOrigin::Background;
+}
+
+Outcome placeSubAgentRecord(RecordPass& pass, ProviderRecord& record)
+{
+    const auto tool = TRY(findProviderToolEvent(pass, *record.parentToolId));
+    if (!tool)
+        return Error::MissingProviderIdentity;
+    takeTurn(pass, record, *tool);
+    if (TRY(runsAsTask(pass, *tool)))
+        record.origin = RecordOrigin::Background;
+    const bool isLate = record.scope == ProviderRecordScope::Historical;
+    return isLate && record.origin != RecordOrigin::Background ? Error::ProviderTurnMismatch : Outcome();
+}
+
+} // namespace
+
+Result<Next> placeClaudeRecord(RecordPass& pass, ProviderRecord& record)
+{
+    if (record.provider != AgentKind::Claude)
+        return Next::Continue;
+    if (isProgressNoise(record))
+        return Next::LeaveOut;
+    if (isTask(record))
+        TRY(placeTask(pass, record));
+    else if (record.kind == ProviderRecordKind::ToolResult)
+        TRY(placeResult(pass, record));
+    else if (record.parentToolId)
+        TRY(placeSubAgentRecord(pass, record));
+    return Next::Continue;
+}
+
+} // namespace korvo::host

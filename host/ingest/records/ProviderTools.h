@@ -1,0 +1,40 @@
+#pragma once
+
+#include "core/records/provider/ProviderRecord.h"
+
+// The tools that an agent runs: one row of `provider_tools` each, from the call to the result, with the tool's latest
+// record. So a result finds its call, a sub-agent the turn that it works for, and what a turn leaves open is known.
+namespace korvo::host {
+
+class RecordPass;
+
+using ToolKey = std::array<Byte, 32>;
+
+// `turn` stands in when the record names none.
+ToolKey toolKey(const ProviderRecord& record, std::string_view turn);
+
+// All texts of what is found lie in the pass's arena.
+Result<std::optional<ProviderRecord>> findProviderTool(RecordPass& pass, const ToolKey& key);
+
+// A tool of Claude Code by its id. `ProviderToolAmbiguous` when several have it and no parent tells them apart.
+Result<std::optional<ProviderRecord>> findProviderToolEvent(RecordPass& pass, std::string_view tool,
+                                                            const ProviderRecord::Text& parent = {});
+
+// The record has a turn, a tool id and a tool status. A tool that is there already keeps its owner.
+Outcome upsertProviderTool(RecordPass& pass, const ToolKey& key, const ProviderRecord& record);
+
+struct OpenTool {
+    ToolKey key;
+    ProviderRecord record;
+};
+
+// Those of the present turn, or of all turns, by key. `ProviderEventLimit` for more than there can be.
+Result<std::vector<OpenTool>> findOpenTools(RecordPass& pass, bool allTurns);
+
+// Those of Claude Code that this one has started.
+Result<std::vector<ProviderRecord>> findOpenToolsUnder(RecordPass& pass, std::string_view parent);
+
+// `ProviderEventLimit` when a session or the host has no room for another tool, or for another open one.
+Outcome checkToolCapacity(RecordPass& pass, bool opens);
+
+} // namespace korvo::host

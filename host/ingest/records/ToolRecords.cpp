@@ -1,0 +1,124 @@
+#include "host/ingest/records/ProviderTools.h"
+#include "host/ingest/records/RecordPass.h"
+#include "host/ingest/records/SessionStep.h"
+
+// Each record about a tool is held against what is stored of the tool, and stored in its place.
+namespace korvo::host {
+namespace {
+
+constexpr Sql selectDenial =
+    "SELECT 1 FROM provider_requests r JOIN commands c ON c.id=r.command_id WHERE r.session=?1 AND r.incarnation=?2 "
+    "AND r.turn=?3 AND r.tool=?4 AND r.parent=?5 AND r.state='handled' AND c.op='session.deny' AND "
+    "c.state='dispatched' LIMIT 1";
+
+bool isTool(const ProviderRecord& record)
+{
+    using enum ProviderRecordKind;
+    const bool isCall = record.kind == ToolCall || record.kind == FileEdit || record.kind == Command;
+    // ACP agents tell only what changed, and that need not be the status.
+    const bool tellsStatus = record.toolStatus || (isCall && record.provider == AgentKind::Acp);
+    return (isCall || record.kind == ToolResult) && tellsStatus && record.toolId && !record.requestId &&
+           record.mode == RecordMode::Complete;
+}
+
+Result<bool> wasDenied(RecordPass& pass, std::string_view turn, const ProviderRecord& result)
+{
+    const std::string_view parent = result.parentToolId.value_or("");
+    auto denial = TRY(pass.store.prepare(selectDenial, pass.session, pass.incarnation, turn, *result.toolId, parent));
+    return denial.step();
+}
+
+// The agent reports a tool that it wasn't allowed to run as failed.
+Outcome checkDenial(RecordPass& pass, std::string_view turn, ProviderRecord& result)
+{
+    if (!TRY(wasDenied(pass, turn, result)))
+        return {};
+    if (result.toolStatus != ToolStatus::Failed)
+        return contradiction::deniedToolRan;
+    result.toolStatus = ToolStatus::Denied;
+    return {};
+}
+
+// How a tool ended is said once. Only of one whose end nobody saw may more be learnt later.
+Result<ToolStatus> mergeStatus(ToolStatus stored, std::optional<ToolStatus> told)
+{
+    if (!told || *told == stored)
+        return stored;
+    if (!isFinal(stored))
+        return *told;
+    if (!isFinal(*told) || *told == ToolStatus::Unknown)
+        return stored;
+    return stored == ToolStatus::Unknown ? Result<ToolStatus>(*told) : Error::ToolOutcomeConflict;
+}
+
+Result<bool> namesKind(const ProviderRecord& update)
+{
+    Arena arena;
+    const json::Value* const kind = TRY(json::parse(update.data.text, arena)).find("kind");
+    return kind && !kind->isNull();
+}
+
+// ACP agents tell only what changed. The rest has to stay, or a command would end as some other tool.
+Outcome keepUnchanged(ProviderRecord& update, const ProviderRecord& stored)
+{
+    if (!update.name)
+        update.name = stored.name;
+    if (update.kind != stored.kind && !TRY(namesKind(update)))
+        update.kind = stored.kind;
+    return {};
+}
+
+Outcome continueTool(ProviderRecord& record, const ProviderRecord& stored)
+{
+    if (stored.toolStatus)
+        record.toolStatus = TRY(mergeStatus(*stored.toolStatus, record.toolStatus));
+    return record.provider == AgentKind::Acp ? keepUnchanged(record, stored) : Outcome();
+}
+
+Outcome beginTool(RecordPass& pass, ProviderRecord& record)
+{
+    if (!record.toolStatus)
+        record.toolStatus = ToolStatus::Pending;
+    return checkToolCapacity(pass, !isFinal(*record.toolStatus));
+}
+
+// Of another turn's tools only those of background tasks can begin now.
+bool canBegin(const ProviderRecord& record)
+{
+    const bool isOfTask =
+        record.provider == AgentKind::Claude && record.origin == RecordOrigin::Background && record.parentToolId;
+    return record.scope != ProviderRecordScope::Historical || isOfTask;
+}
+
+} // namespace
+
+Result<Next> recordTool(RecordPass& pass, ProviderRecord& record)
+{
+    if (!isTool(record))
+        return Next::Continue;
+    const std::string_view turn = pass.turnOf(record);
+    if (turn.empty()) {
+        // A conversation that is loaded tells its old tools before any turn.
+        const bool isReplay = record.provider == AgentKind::Acp && !pass.batch.slot.agent->tracker.started;
+        return isReplay ? Result<Next>(Next::Continue) : Error::MissingProviderIdentity;
+    }
+    const bool isResult = record.kind == ProviderRecordKind::ToolResult;
+    if (isResult && record.provider == AgentKind::Claude)
+        TRY(checkDenial(pass, turn, record));
+
+    const ToolKey key = toolKey(record, turn);
+    const auto stored = TRY(findProviderTool(pass, key));
+    if (!stored && !canBegin(record))
+        return record.provider == AgentKind::Codex ? Result<Next>(Next::LeaveOut) : Error::ProviderTurnMismatch;
+    if (!stored && isResult)
+        return Next::Continue;
+    TRY(stored ? continueTool(record, *stored) : beginTool(pass, record));
+
+    record.turnId = turn;
+    if (const auto step = TRY(stepOfProviderRecord(record)))
+        TRY(advanceProviderStep(pass, *step, *record.toolId, !stored));
+    TRY(upsertProviderTool(pass, key, record));
+    return Next::Continue;
+}
+
+} // namespace korvo::host

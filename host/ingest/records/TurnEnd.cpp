@@ -1,0 +1,129 @@
+#include "host/ingest/records/ProviderTools.h"
+#include "host/ingest/records/RecordPass.h"
+#include "host/ingest/requests/ProviderReplies.h"
+#include "host/provider/AgentRequests.h"
+
+// Nothing of a turn stays open when it ends: before the record that ends it stand those that close its tools and
+// requests.
+namespace korvo::host {
+namespace {
+
+constexpr std::string_view declinedName = "provider_subagent_request_declined";
+constexpr std::string_view declinedText =
+    "Korvo declined a sub-agent's request because the session's turn had ended.";
+
+// That index has the state, so the inputs of all the requests that were settled aren't read.
+constexpr Sql selectRequests =
+    "SELECT id,kind,input,state,parent,tool FROM provider_requests INDEXED BY tool_denials WHERE session=? AND "
+    "incarnation=? AND state IN ('pending','uncertain') ORDER BY rowid LIMIT 16";
+
+bool endsTurn(const ProviderRecord& record)
+{
+    const bool canEnd = record.kind == ProviderRecordKind::Turn || record.kind == ProviderRecordKind::Status;
+    return canEnd && record.phase && hasEnded(*record.phase) && record.origin != RecordOrigin::Background;
+}
+
+Outcome closeTools(RecordPass& pass, bool sessionEnded)
+{
+    for (auto& [key, tool] : TRY(findOpenTools(pass, sessionEnded))) {
+        // A background task outlives its turn.
+        if (!sessionEnded && tool.origin == RecordOrigin::Background)
+            continue;
+        tool.toolStatus = ToolStatus::Unknown;
+        tool.tokenUsage.reset(); // counted when the call came
+        TRY(pass.output.add(tool));
+        TRY(upsertProviderTool(pass, key, tool));
+    }
+    return {};
+}
+
+struct OpenRequest {
+    ProviderRecord request;
+    bool isPending = false;
+    bool isOfSubAgent = false;
+};
+
+// Claude Code doesn't say who asks, but the tool in question is known.
+Result<bool> asksForTask(RecordPass& pass, std::string_view tool)
+{
+    if (pass.batch.runtime.kind != AgentKind::Claude || tool.empty())
+        return false;
+    const auto known = TRY(findProviderToolEvent(pass, tool));
+    return known && known->origin == RecordOrigin::Background;
+}
+
+Result<std::vector<OpenRequest>> findOpenRequests(RecordPass& pass)
+{
+    std::vector<OpenRequest> requests;
+    const std::string_view conversation = TRY(pass.arena.copy(pass.batch.runtime.conversation));
+    auto rows = TRY(pass.store.prepare(selectRequests, pass.session, pass.incarnation));
+    while (TRY(rows.step())) {
+        const auto kind = valueNamed<ProviderRecordKind>(rows.columnText(1));
+        if (!kind)
+            return Error::CorruptStorage;
+        requests.push_back({.request = {.provider = pass.batch.runtime.kind,
+                                        .kind = *kind,
+                                        .sessionId = conversation,
+                                        .requestId = TRY(pass.arena.copy(rows.columnText(0))),
+                                        .data = {TRY(pass.arena.copy(rows.columnText(2)))}},
+                            .isPending = rows.columnText(3) == "pending",
+                            .isOfSubAgent = !rows.columnText(4).empty() ||
+                                            TRY(asksForTask(pass, rows.columnText(5)))});
+    }
+    return requests;
+}
+
+bool wasClosed(RecordPass& pass, const ProviderRecord& request)
+{
+    return std::ranges::any_of(pass.output.records(), [&](const ProviderRecord& record) {
+        return record.kind == ProviderRecordKind::ApprovalCancelled && record.requestId == request.requestId;
+    });
+}
+
+// Sub-agents go on when the turn has ended, and would wait for an answer. ACP knows none.
+bool mustBeDeclined(const OpenRequest& open)
+{
+    return open.isPending && open.isOfSubAgent && open.request.provider != AgentKind::Acp;
+}
+
+Outcome closeRequests(RecordPass& pass, bool sessionEnded)
+{
+    for (const OpenRequest& open : TRY(findOpenRequests(pass))) {
+        const ProviderRecord& request = open.request;
+        if (wasClosed(pass, request) || (!sessionEnded && isFollowupQuestion(request)))
+            continue;
+        ProviderRecord closing{.provider = request.provider,
+                               .kind = ProviderRecordKind::ApprovalCancelled,
+                               .sessionId = request.sessionId,
+                               .requestId = request.requestId,
+                               .controlStatus = ControlStatus::Cancelled};
+        if (!sessionEnded && mustBeDeclined(open)) {
+            TRY(refuseProviderRequest(pass.store, pass.target(), pass.batch.runtime.project, request, declinedText));
+            closing.name = declinedName;
+            closing.text = declinedText;
+        }
+        TRY(pass.output.add(closing));
+    }
+    return {};
+}
+
+} // namespace
+
+// With an exit status, or without one because nobody could learn it.
+bool endsSession(const ProviderRecord& record)
+{
+    return record.exitStatus || (record.kind == ProviderRecordKind::Status && record.name == "host_stopped");
+}
+
+Result<Next> closeTurn(RecordPass& pass, ProviderRecord& record)
+{
+    const bool sessionEnded = endsSession(record);
+    if (pass.turnClosed || (!sessionEnded && !endsTurn(record)))
+        return Next::Continue;
+    pass.turnClosed = true;
+    TRY(closeTools(pass, sessionEnded));
+    TRY(closeRequests(pass, sessionEnded));
+    return Next::Continue;
+}
+
+} // namespace korvo::host
