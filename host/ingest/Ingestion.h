@@ -36,7 +36,7 @@ struct TranslatedOutput {
     std::string_view beginsTurn = {};
 
     // What else the host did to the turn, and no record of the agent tells: it answered this request, so that it's no
-    // longer open (but its row and its attention are the caller's), or an interrupt of its has reached the agent.
+    // longer open (but its row and its attention are the caller's), or an interrupt has reached the agent.
     std::string_view answers = {};
     bool interrupts = false;
 };

@@ -9,6 +9,7 @@
 namespace korvo::host {
 
 class PromptBuilder; // input/PromptBuilder.h
+class StageTimes;
 struct LiveSession;
 
 // What all live sessions share. Everything outlives them.
@@ -38,6 +39,8 @@ struct LiveServices {
 
     // Writes the prompts with files for agents that can't read them themselves.
     PromptBuilder* prompts = nullptr;
+
+    StageTimes* stages = nullptr; // how long the steps of inputs take
 
     // Whether a client has sent something that isn't served yet: it goes before the output of agents.
     std::function<bool()> clientsWait = [] { return false; };

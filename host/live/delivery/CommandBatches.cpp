@@ -2,6 +2,7 @@
 
 #include "host/live/LiveSessions.h"
 #include "host/live/delivery/CommandWitness.h"
+#include "host/live/delivery/TimedStage.h"
 #include "host/live/input/InputRecords.h"
 
 #include <cassert>
@@ -57,7 +58,8 @@ void CommandBatches::run()
     const auto end = waiting_.begin() + static_cast<std::ptrdiff_t>(std::min(most, waiting_.size()));
     std::move(waiting_.begin(), end, std::back_inserter(batch_));
     waiting_.erase(waiting_.begin(), end);
-    if (const Outcome written = commitBatch(); !written)
+    const Outcome written = timeStage(sessions_.services(), Stage::reserve, [this] { return commitBatch(); });
+    if (!written)
         settle(written);
     askAgain();
 }

@@ -1,7 +1,7 @@
 #include "host/live/delivery/CommitInput.h"
 
-#include "host/live/LiveServices.h"
 #include "host/live/LiveSession.h"
+#include "host/live/delivery/TimedStage.h"
 #include "host/live/delivery/TurnBegin.h"
 #include "host/session/PromptCommit.h"
 
@@ -37,7 +37,9 @@ Outcome commitInput(const LiveServices& services, LiveSession& session, NewInput
     };
     prompt.drop = [&session] { session.delivery.reset(); };
 
-    const Outcome committed = commitPrompt(services.store, reservations, session.slot.target, std::move(prompt));
+    const Outcome committed = timeStage(services, Stage::reserve, [&] {
+        return commitPrompt(services.store, reservations, session.slot.target, std::move(prompt));
+    });
     if (committed)
         return {};
     if (!reservations.isHolding()) {

@@ -167,7 +167,8 @@ private:
     {
         TRY(applySessionEvent(store_, session_.slot.target, {.cause = SessionCause::InterruptRequested},
                               now_.milliseconds));
-        return tell("korvo-interrupt", {.kind = ProviderRecordKind::Status, .name = interruptRecordName});
+        return tell("korvo-interrupt", {.kind = ProviderRecordKind::Status, .name = interruptRecordName},
+                    {.interrupts = true});
     }
 
     Result<ProviderUpdate> tellDecision(const DecidedRequest& request)
@@ -178,18 +179,20 @@ private:
                               .name = "permission_decision"};
         fillApprovalOutcome(record, decisionOf(TRY(readApprovalResolution(request.decision, arena_)),
                                                decisionBy(delivery_.op).outcome));
-        return tell("korvo-decision", record);
+        return tell("korvo-decision", record, {.answers = request.id});
     }
 
-    Result<ProviderUpdate> tell(std::string_view label, ProviderRecord record)
+    Result<ProviderUpdate> tell(std::string_view label, ProviderRecord record, TranslatedOutput output = {})
     {
         const std::string id = fmt::format("{}:{}", label, delivery_.command);
         record.provider = session_.runtime.kind;
         record.sessionId = session_.runtime.conversation;
         record.eventId = id;
         record.at = now_.milliseconds;
-        ProviderUpdate update = TRY(enterProviderIngestion(services_.ingestion, session_.ingested(),
-                                                           {.bytes = id, .records = {&record, 1}}, now_, arena_));
+        output.bytes = id;
+        output.records = {&record, 1};
+        ProviderUpdate update =
+            TRY(enterProviderIngestion(services_.ingestion, session_.ingested(), output, now_, arena_));
         update.attentionChanged |= attentionChanged_;
         return update;
     }

@@ -1,8 +1,8 @@
 #include "host/live/delivery/InputWriter.h"
 
 #include "host/live/InputDelivery.h"
-#include "host/live/LiveServices.h"
 #include "host/live/LiveSession.h"
+#include "host/live/delivery/TimedStage.h"
 #include "host/platform/Sockets.h"
 
 #include <cassert>
@@ -30,20 +30,21 @@ bool mayBegin(const LiveServices& services, const LiveSession& session)
     return !delivery.line.empty() && session.own.isDone() && services.durability.isDurableOrWake(*delivery.after);
 }
 
-void write(int connection, InputDelivery& delivery)
+Outcome write(int connection, InputDelivery& delivery)
 {
     while (delivery.written < delivery.line.size()) {
         const Moved moved = korvo_host_socket_write(connection, asBytes(delivery.line).subspan(delivery.written));
         delivery.awaitsRoom = moved.state == Moved::State::tryAgain;
         if (delivery.awaitsRoom)
-            return;
+            return {};
         if (moved.state != Moved::State::moved) {
             giveUp(delivery);
-            return;
+            return Error::Disconnected;
         }
         delivery.written += moved.bytes;
     }
     delivery.state = CommandState::Dispatched;
+    return {};
 }
 
 } // namespace
@@ -56,7 +57,7 @@ void pushInputDelivery(const LiveServices& services, LiveSession& session, std::
     if (!canArrive(session, now))
         giveUp(delivery);
     else if (delivery.written != 0 || mayBegin(services, session))
-        write(session.connection.get(), delivery);
+        (void)timeStage(services, Stage::write, [&] { return write(session.connection.get(), delivery); });
 }
 
 Outcome buildPrompt(const LiveServices& services, LiveSession& session)

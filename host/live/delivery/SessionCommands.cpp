@@ -90,6 +90,13 @@ Error refuseAgentMessage(Call& call, Store& store, const EvaluateGrants& evaluat
     return Error::UnknownOperation;
 }
 
+Outcome commit(Call& call, Transaction& change)
+{
+    const Outcome committed = change.commit();
+    call.dispatched = committed || committed.error() == Error::StorageFlushFailed; // then nobody can know
+    return committed;
+}
+
 ReservationKind reservationFor(Method op)
 {
     switch (op) {
@@ -183,8 +190,7 @@ Result<Answer> SessionCommands::enqueue(Call& call, const NewCommand& command, L
     TRY(checkQueuedText(call.request));
     auto change = TRY(Transaction::begin(live().store));
     TRY(enqueueTask(live().store, command, *call.request.data, false));
-    TRY(change.commit());
-    call.dispatched = true;
+    TRY(commit(call, change));
     session.slot.agent->queuedWork = true;
     services_.sessions.wake(session);
     live().sessionChanged(session.slot.target);
@@ -196,6 +202,8 @@ Result<Answer> SessionCommands::withdraw(Call& call, const NewCommand& command)
     const OptionalText request = call.request.queued ? call.request.queued : call.request.data;
     if (!request || !isSafeName(*request))
         return Error::InvalidRequest;
+    if (call.requester.agent && messageOrigin(*request) != MessageOrigin::Person)
+        return Error::AgentPermissionDenied; // what others or the host have sent isn't an agent's to take back
     const auto tasks = TRY(readQueuedTasks(live().store, *command.session));
     const auto task = std::ranges::find(tasks, *request, &QueuedTask::request);
     if (task == tasks.end())
@@ -271,8 +279,7 @@ Result<Answer> SessionCommands::control(Call& call, const NewCommand& command, L
     TRY(insertCommand(services.store, command));
     TRY(applySessionEvent(services.store, *command.session, {.cause = SessionCause::StopRequested},
                           call.now.milliseconds));
-    TRY(change.commit());
-    call.dispatched = true;
+    TRY(commit(call, change));
     const bool isKill = command.op == Method::SessionKill;
     session.controls.push_back({.command = std::string(command.id),
                                 .control = isKill ? ProcessControl::Kill : ProcessControl::Stop,
@@ -290,8 +297,7 @@ Result<Answer> SessionCommands::carryOut(Call& call, const NewCommand& command, 
     TRY(insertCommand(store, command));
     TRY(effect(store));
     TRY(setCommandState(store, command.id, CommandState::Dispatched));
-    TRY(change.commit());
-    call.dispatched = true;
+    TRY(commit(call, change));
     return carriedOut(call, command.id);
 }
 

@@ -1,11 +1,11 @@
 #include "host/live/delivery/SessionInput.h"
 
 #include "host/live/InputDelivery.h"
-#include "host/live/LiveServices.h"
 #include "host/live/LiveSession.h"
 #include "host/live/delivery/InputSettlement.h"
 #include "host/live/delivery/InputWriter.h"
 #include "host/live/delivery/QueuedWork.h"
+#include "host/live/delivery/TimedStage.h"
 
 namespace korvo::host {
 namespace {
@@ -30,7 +30,8 @@ Outcome stepSessionInput(LiveServices& services, LiveSession& session, std::int6
         TRY(built);
         if (!session.delivery->isDone())
             return {};
-        TRY(settleInput(services, session, TRY(momentOf(services))));
+        const Moment moment = TRY(momentOf(services));
+        TRY(timeStage(services, Stage::settle, [&] { return settleInput(services, session, moment); }));
     }
     TRY(dispatchQueuedWork(services, session));
     if (session.delivery)
