@@ -9,51 +9,19 @@
 #include "host/session/SessionSlot.h"
 #include "host/session/SessionTransitions.h"
 #include "host/session/StateLog.h"
+#include "host/session/testing/QueryPlans.h"
 #include "host/session/testing/SessionTest.h"
-
-#include <set>
-#include <sqlite3.h>
 
 namespace korvo::host {
 namespace {
 
-class QueryPlans : public testing::SessionTest {
-protected:
-    QueryPlans()
-    {
-        const auto note = [](unsigned, void* into, void* statement, void*) {
-            static_cast<std::set<std::string>*>(into)->insert(sqlite3_sql(static_cast<sqlite3_stmt*>(statement)));
-            return 0;
-        };
-        sqlite3_trace_v2(store->handle(), SQLITE_TRACE_STMT, note, &statements);
-    }
-
-    // The steps of its plan that go through a whole table which may be large. Those of a recursion's own rows, "up", and
-    // of the 64 notes are short.
-    std::set<std::string> scansOf(const std::string& statement)
-    {
-        sqlite3_stmt* plan = nullptr;
-        EXPECT_EQ(sqlite3_prepare_v2(store->handle(), ("EXPLAIN QUERY PLAN " + statement).c_str(), -1, &plan, nullptr),
-                  SQLITE_OK);
-        std::set<std::string> scans;
-        while (sqlite3_step(plan) == SQLITE_ROW) {
-            const std::string step = reinterpret_cast<const char*>(sqlite3_column_text(plan, 3));
-            if (step.starts_with("SCAN ") && step != "SCAN up" && step != "SCAN CONSTANT ROW" &&
-                !step.starts_with("SCAN agent_pending_notes "))
-                scans.insert(step);
-        }
-        sqlite3_finalize(plan);
-        return scans;
-    }
-
-    std::set<std::string> statements;
-};
+using QueryPlans = testing::SessionTest;
 
 TEST_F(QueryPlans, FindEverythingByAnIndexHoweverLargeTheStore)
 {
     const core::SessionTarget parent = addSession(1);
     const core::SessionTarget session = addChild(2, parent, "child");
-    statements.clear();
+    testing::QueryPlans plans(*store);
     SessionSlot slot{.target = session, .provider = ProviderKind::Claude, .agent = AgentState(), .hasParent = true};
     Reservations reservations(*store);
     Arena arena;
@@ -85,11 +53,8 @@ TEST_F(QueryPlans, FindEverythingByAnIndexHoweverLargeTheStore)
     ASSERT_TRUE(participantCannotResume(*store, session.session, "/state"));
     ASSERT_TRUE(readStateLog(*store, session.session, arena));
 
-    const std::set<std::string> all = std::exchange(statements, {});
-    EXPECT_GT(all.size(), 30u);
-    for (const std::string& statement : all)
-        for (const std::string& scan : scansOf(statement))
-            ADD_FAILURE() << scan << " in " << statement;
+    // A recursion's own rows, "up", and the notes, of which there are at most 64.
+    EXPECT_GT(plans.expectIndexes({"SCAN up", "SCAN CONSTANT ROW", "SCAN agent_pending_notes "}), 30u);
 }
 
 } // namespace
