@@ -110,6 +110,11 @@ protected:
     {
         return rows("SELECT data FROM provider_records WHERE session=? ORDER BY rowid", session.session.text());
     }
+    int finishedTurns()
+    {
+        return std::stoi(rows("SELECT COUNT(*) FROM provider_sessions WHERE turn_id<>'' AND phase='finished'"));
+    }
+
     // How many "word N." follow each other in it; −1 when one is missing, double or out of order.
     static int wordsIn(std::string_view history)
     {
@@ -285,11 +290,60 @@ TEST_F(LiveSessionsTest, ABusyStoreKeepsTheAgentWaitingAndLosesNothing)
         const bool isBusy = ++passes % 4 == 0;
         store->hold(isBusy);
         clock.advance(isBusy ? 0 : 250); // when it's tried again
-        return rows("SELECT phase FROM provider_sessions") == "finished" && history(session).contains("word");
+        return finishedTurns() == 1;
     });
     store->hold(false);
     EXPECT_EQ(receipt("start1"), "dispatched ");
     EXPECT_EQ(wordsIn(history(session)), words);
+}
+
+TEST_F(LiveSessionsTest, AgentsThatSpeakAtOnceShareTransactionsAndNoFaults)
+{
+    constexpr int words = 200;
+    std::vector<core::SessionTarget> good;
+    for (int number = 0; number < 6; ++number)
+        good.push_back(start(countingScript(words), AgentKind::Claude, {}, "Count"));
+    // Its tenth line belongs to no conversation of its own.
+    const auto bad = start(std::string(claudeGreeting) + R"(<< "type":"user"
+repeat 9
+> {"type":"assistant","session_id":"s1","uuid":"u${count}","message":{"id":"m${count}","role":"assistant","model":"x","content":[{"type":"text","text":"word ${count}."}]}}
+end
+> {"type":"user","session_id":"s1","uuid":"u10","message":{"role":"user","content":[{"type":"tool_result","tool_use_id":"nobody's","content":"x"}]}}
+> {"type":"assistant","session_id":"s1","uuid":"u11","message":{"id":"m11","role":"assistant","model":"x","content":[{"type":"text","text":"word 10."}]}}
+)",
+                           AgentKind::Claude, {}, "Count");
+    until([&] { return finishedTurns() == 6 && !sessions.find(bad); });
+    for (const auto& session : good)
+        EXPECT_EQ(wordsIn(history(session)), words);
+    EXPECT_EQ(wordsIn(history(bad)), 9);
+    EXPECT_THAT(end(bad), HasSubstr("provider_protocol"));
+}
+
+TEST_F(LiveSessionsTest, ARefusedRequestLetsTheAgentGoOn)
+{
+    const auto session = start(std::string(claudeGreeting) + R"(<< "type":"user"
+> {"type":"control_request","request_id":"r1","request":{"subtype":"fly_to_the_moon"}}
+<< "request_id":"r1"
+> {"type":"result","subtype":"success","session_id":"s1","uuid":"end","is_error":false,"result":"done","num_turns":1}
+)",
+                               AgentKind::Claude, {}, "Fly");
+    until([&] { return finishedTurns() == 1; });
+    EXPECT_THAT(history(session), HasSubstr("provider_request_refused"));
+}
+
+TEST_F(LiveSessionsTest, ALineOfManyMegabytesPasses)
+{
+    const std::string filler(1'000'000, 'x');
+    std::string line = R"(> {"type":"assistant","session_id":"s1","uuid":"u1","message":{"id":"m1","role":"assistant","model":"x","content":[{"type":"text","text":")";
+    for (int part = 0; part < 5; ++part)
+        line += filler;
+    const auto session = start(std::string(claudeGreeting) + "<< \"type\":\"user\"\n" + line + R"("}]}}
+> {"type":"result","subtype":"success","session_id":"s1","uuid":"end","is_error":false,"result":"done","num_turns":1}
+)",
+                               AgentKind::Claude, {}, "Talk");
+    until([&] { return finishedTurns() == 1; });
+    EXPECT_THAT(history(session), HasSubstr(R"("provider_record_bytes":5000)"));
+    EXPECT_EQ(rows("SELECT partial FROM runtime_checkpoints"), "-");
 }
 
 } // namespace
