@@ -174,6 +174,8 @@ TEST_F(ClaudeRecords, OfTasksGoOnAfterTheirTurn)
     EXPECT_EQ(assistant("e2", "m1", look, R"("agent")"), "message m1 of turn-1 in the background");
     EXPECT_EQ(assistant("e3", "m1", R"({"type":"tool_use","id":"sub","name":"Read","input":{}})", R"("agent")"),
               "tool_call sub pending Read of turn-1 in the background");
+    EXPECT_EQ(say(R"({"type":"control_request","request_id":"r1","request":{"subtype":"can_use_tool","tool_name":"Read","tool_use_id":"sub","input":{"path":"a"}}})"),
+              "approval sub pending Read of turn-1 in the background");
     EXPECT_EQ(assistant("e4", "m2", look, R"("sub")"), "message m2 of turn-1 in the background");
     EXPECT_EQ(result("sub", true, R"("agent")"), "tool_result sub failed of turn-1 in the background");
     EXPECT_EQ(say(taskEnded), "tool_call task:k completed task_notification of turn-1 in the background");
@@ -191,7 +193,8 @@ TEST_F(ClaudeRecords, DeclineWhatATaskAsksWhenItsTurnEnds)
     result("agent", false);
     EXPECT_EQ(say(R"({"type":"result","subtype":"success","session_id":"s1","uuid":"end","is_error":false})"),
               "approval_cancelled r1 cancelled provider_subagent_request_declined\nturn finished success");
-    EXPECT_TRUE(rows("SELECT state,decision FROM provider_requests").starts_with(R"(refused|{"type":"control_response")"));
+    EXPECT_TRUE(rows("SELECT parent,state,decision FROM provider_requests")
+                    .starts_with(R"(agent|refused|{"type":"control_response")"));
     EXPECT_EQ(tools(), "agent|completed\nsub|pending\ntask:k|running");
 }
 

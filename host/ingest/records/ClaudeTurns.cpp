@@ -2,8 +2,8 @@
 #include "host/ingest/records/RecordPass.h"
 #include "host/provider/claude/Words.h"
 
-// Claude Code doesn't say which turn a result, a sub-agent or a background task belongs to. It's the turn of the tool
-// that started it, which may be over by now.
+// Claude Code doesn't say which turn a result, a sub-agent or a background task belongs to. It's the turn of their tool,
+// which may be over by now.
 namespace korvo::host {
 namespace {
 
@@ -95,6 +95,18 @@ Outcome placeSubAgentRecord(RecordPass& pass, ProviderRecord& record)
     return isLate && record.origin != RecordOrigin::Background ? Error::ProviderTurnMismatch : Outcome();
 }
 
+// A request names its tool, but not the sub-agent that wants to run it.
+Outcome placeRequest(RecordPass& pass, ProviderRecord& request)
+{
+    const auto tool = TRY(findProviderToolEvent(pass, *request.toolId));
+    if (!tool || !tool->parentToolId)
+        return {};
+    request.parentToolId = tool->parentToolId;
+    request.origin = tool->origin;
+    takeTurn(pass, request, *tool);
+    return {};
+}
+
 } // namespace
 
 Result<Next> placeClaudeRecord(RecordPass& pass, ProviderRecord& record)
@@ -109,6 +121,8 @@ Result<Next> placeClaudeRecord(RecordPass& pass, ProviderRecord& record)
         TRY(placeResult(pass, record));
     else if (record.parentToolId)
         TRY(placeSubAgentRecord(pass, record));
+    else if (record.requestId && record.toolId)
+        TRY(placeRequest(pass, record));
     return Next::Continue;
 }
 

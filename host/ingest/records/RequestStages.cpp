@@ -33,7 +33,11 @@ Result<Next> reviewFileAndRisk(RecordPass& pass, ProviderRecord& record)
     if (record.kind != Approval && !(isTool && record.hasData()))
         return Next::Continue;
     const json::Value data = TRY(json::parse(record.data.text, pass.arena));
-    addDisplayPath(record, data, pass.folders());
+    // Links are only followed where the names alone don't lead into the project.
+    const std::string& project = pass.batch.runtime.project;
+    addDisplayPath(record, data, {.project = project, .realProject = project, .temporary = {}});
+    if (record.path.value_or("").starts_with('/'))
+        addDisplayPath(record, data, pass.folders());
     if (record.kind == Approval) {
         RealPaths paths;
         reviewApproval(record, data, pass.folders(), paths);

@@ -14,7 +14,7 @@ constexpr std::string_view declinedText =
 
 // That index has the state, so the inputs of all the requests that were settled aren't read.
 constexpr Sql selectRequests =
-    "SELECT id,kind,input,state,parent,tool FROM provider_requests INDEXED BY tool_denials WHERE session=? AND "
+    "SELECT id,kind,input,state,parent FROM provider_requests INDEXED BY tool_denials WHERE session=? AND "
     "incarnation=? AND state IN ('pending','uncertain') ORDER BY rowid LIMIT 16";
 
 bool endsTurn(const ProviderRecord& record)
@@ -43,15 +43,6 @@ struct OpenRequest {
     bool isOfSubAgent = false;
 };
 
-// Claude Code doesn't say who asks, but the tool in question is known.
-Result<bool> asksForTask(RecordPass& pass, std::string_view tool)
-{
-    if (pass.batch.runtime.kind != AgentKind::Claude || tool.empty())
-        return false;
-    const auto known = TRY(findProviderToolEvent(pass, tool));
-    return known && known->origin == RecordOrigin::Background;
-}
-
 Result<std::vector<OpenRequest>> findOpenRequests(RecordPass& pass)
 {
     std::vector<OpenRequest> requests;
@@ -67,8 +58,7 @@ Result<std::vector<OpenRequest>> findOpenRequests(RecordPass& pass)
                                         .requestId = TRY(pass.arena.copy(rows.columnText(0))),
                                         .data = {TRY(pass.arena.copy(rows.columnText(2)))}},
                             .isPending = rows.columnText(3) == "pending",
-                            .isOfSubAgent = !rows.columnText(4).empty() ||
-                                            TRY(asksForTask(pass, rows.columnText(5)))});
+                            .isOfSubAgent = !rows.columnText(4).empty()});
     }
     return requests;
 }
