@@ -3,7 +3,9 @@
 #include "base/testing/Flushes.h"
 #include "base/testing/SeededRandom.h"
 #include "base/testing/SettableClock.h"
+#include "base/testing/StandInAgent.h"
 #include "host/live/LiveSessions.h"
+#include "host/process/testing/GuardedHost.h"
 #include "host/request/testing/TestCall.h"
 #include "host/session/QueuedTasks.h"
 #include "host/session/SessionTransitions.h"
@@ -134,7 +136,7 @@ protected:
     std::string activity(const Agent& agent)
     {
         Arena arena;
-        return std::string(nameOf(readSessionStatus(*store, agent.session, false, arena).value().activity));
+        return std::string(korvo::nameOf(readSessionStatus(*store, agent.session, false, arena).value().activity));
     }
 
     korvo::testing::SettableClock clock;
@@ -352,6 +354,27 @@ TEST_F(AgentInput, SettlesWhatTheAgentAsked)
     send(agent, "interrupt", "c3", "");
     EXPECT_EQ(reply("c3"), "dispatched");
     EXPECT_EQ(rows("SELECT phase FROM provider_sessions"), "stopping");
+}
+
+TEST_F(AgentInput, CanBeAStop)
+{
+    korvo::testing::GuardedHost guarded(folder.path());
+    const std::string program = folder / "agent";
+    korvo::testing::putStandInAgent(program, "");
+    Agent agent = start();
+    LiveSession& session = *sessions.find(agent.session);
+    Spawned spawned = guarded.start(agent.session.incarnation, Connection::stream, {program}).value();
+    session.guardian = spawned.process;
+    session.connection = std::move(spawned.connection);
+    session.startStatus = std::move(spawned.status);
+    until([&] { return !session.isStarting(); });
+
+    send(agent, "stop", "c1", "");
+    EXPECT_EQ(reply("c1"), "dispatched");
+    until([&] { return !sessions.find(agent.session); });
+    EXPECT_EQ(rows("SELECT state FROM sessions"), "ended");
+    send(agent, "kill", "c2", "");
+    EXPECT_EQ(replies.at("c2"), "SessionEnded");
 }
 
 TEST_F(AgentInput, IsGivenUpInTime)
