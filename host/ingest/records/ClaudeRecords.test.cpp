@@ -151,8 +151,11 @@ TEST_F(ClaudeRecords, OfSubAgentsBelongToTheTurnOfTheirTool)
               "tool_call sub pending Read");
     EXPECT_EQ(result("sub", false, R"("agent")"), "tool_result sub completed");
     EXPECT_EQ(result("other", false), "MissingProviderIdentity");
+    assistant("e3b", "m4", R"({"type":"tool_use","id":"sub","name":"Read","input":{}})");
+    EXPECT_EQ(assistant("e3c", "m5", look, R"("sub")"), "ProviderToolAmbiguous") << "two tools have this id";
+    EXPECT_EQ(result("sub", false, R"("agent")"), "tool_result sub completed") << "but only one this parent";
     endTurn();
-    EXPECT_EQ(tools(), "agent|unknown\nsub|completed");
+    EXPECT_EQ(tools(), "agent|unknown\nsub|unknown\nsub|completed");
     beginTurn("turn-2");
     EXPECT_EQ(assistant("e4", "m2", look, R"("agent")"), "ProviderTurnMismatch") << "its turn is over";
     EXPECT_EQ(result("agent", false), "tool_result agent completed of turn-1") << "how it ended may be learnt later";

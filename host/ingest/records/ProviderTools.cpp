@@ -32,10 +32,11 @@ constexpr Sql upsertTool =
     "VALUES(?,?,?,?,?,?,?,?,?) ON CONFLICT(session,incarnation,key) DO UPDATE SET "
     "status=excluded.status,event=excluded.event";
 
-// What a row says is gone with the next step, so it's copied.
+// What a row says is gone with the next step, so it's copied. Another release of the host may have written it.
 Result<ProviderRecord> decodeProviderRecord(std::string_view event, Arena& arena)
 {
-    return json::read<ProviderRecord>(TRY(arena.copy(event)), arena);
+    constexpr Accept accept = Accept::EnumerationNumbers | Accept::UnknownMembers | Accept::BytesAsText;
+    return json::read<ProviderRecord>(TRY(arena.copy(event)), arena, {.accept = accept});
 }
 
 Result<std::optional<ProviderRecord>> onlyEvent(StoreStatement rows, Arena& arena)
