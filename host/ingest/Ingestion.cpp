@@ -94,7 +94,7 @@ private:
         return std::move(update_);
     }
 
-    // What the host itself did to the turn.
+    // What the host itself did to the turn comes before anything that the agent says of it.
     void moveTurn()
     {
         if (!output_.beginsTurn.empty())
@@ -201,15 +201,18 @@ private:
     Outcome followItems(std::span<const RecordLine> lines)
     {
         const core::MessageId message = messageOf(key_);
+        const std::int64_t first = slot_.lastSequence + 1;
         std::size_t offset = 0;
-        std::uint64_t position = 0;
-        for (const RecordLine& line : lines) {
-            const core::ItemId item =
-                core::conversationItemId(target_, line.record, message, position++, update_.items);
-            const std::int64_t sequence = slot_.lastSequence + 1 + static_cast<std::int64_t>(offset / eventPiece);
-            if (services_.searchable)
-                TRY(indexMessage(store_, target_, {line, item, sequence}));
-            offset += line.text.size() + 1;
+        for (std::size_t place = 0; place < lines.size(); ++place) {
+            const auto streamed = update_.items.link;
+            const ProviderRecord& record = lines[place].record;
+            const core::ItemId item = core::conversationItemId(target_, record, message, place, update_.items);
+            if (services_.searchable) {
+                if (streamed && streamed != update_.items.link)
+                    TRY(indexStreamedMessage(store_, target_, lines.first(place), streamed->item, first));
+                TRY(indexMessage(store_, target_, record, item, first + static_cast<std::int64_t>(offset / eventPiece)));
+            }
+            offset += lines[place].text.size() + 1;
         }
         return {};
     }
@@ -227,13 +230,13 @@ private:
 
     Outcome moveSession(const OpenRequests& requests)
     {
+        update_.completedTurn = hasEnded(tracker_.phase) && !hasEnded(before_.phase);
         if (slot_.ended)
             return {};
         TRY(followChildWork(store_, target_, records_.records(), now_.milliseconds));
         if (tracker_ == before_)
             return {};
-        const bool turnEnded = hasEnded(tracker_.phase) && !hasEnded(before_.phase);
-        if (turnEnded)
+        if (update_.completedTurn)
             TRY(tellTurnEnd());
         const TurnChange change{before_, tracker_, requests.changed(), providerWait_ && tracker_.providerWaiting,
                                 hasWork_};
@@ -244,7 +247,6 @@ private:
     // A turn that finished well is told once the session is idle: its sub-agents may still be at work.
     Outcome tellTurnEnd()
     {
-        update_.completedTurn = true;
         if (tracker_.phase == TurnPhase::Failed) {
             TRY(insertAttention(store_, target_, AttentionTopic::Failed, key_.key, update_.lastSequence));
             update_.notesChanged |= TRY(queueParentNote(store_, slot_, NoteKind::Failed, turn_));

@@ -8,11 +8,6 @@
 namespace korvo::host {
 namespace {
 
-constexpr std::int64_t mostEvents = 16'384;
-constexpr std::int64_t mostBytes = 402'653'184;
-constexpr std::int64_t keptBytes = 314'572'800;
-constexpr std::int64_t portion = 4'194'304; // what one call may take away, so that the loop never stands still
-
 constexpr Sql deleteOldBatches =
     "DELETE FROM provider_records WHERE session=? AND incarnation=? AND last_sequence<=?";
 constexpr Sql deleteEvents =
@@ -62,12 +57,12 @@ struct Portion {
 };
 
 // The oldest batches, as long as more than enough is kept behind them.
-Result<Portion> findPortion(Store& store, std::int64_t total)
+Result<Portion> findPortion(Store& store, std::int64_t total, const RetentionLimits& limits)
 {
     Portion found;
     std::int64_t taken = 0;
     auto rows = TRY(store.prepare(selectOldest));
-    while (total > keptBytes && TRY(rows.step())) {
+    while (total > limits.keptBytes && TRY(rows.step())) {
         const std::int64_t size = rows.columnInteger(3);
         total -= size;
         if (rows.columnInteger(4) != 0)
@@ -77,15 +72,15 @@ Result<Portion> findPortion(Store& store, std::int64_t total)
         if (std::ranges::find(found.runs, run) == found.runs.end())
             found.runs.push_back(run);
         taken += size;
-        if (taken >= portion) {
-            found.isLast = total <= keptBytes;
+        if (taken >= limits.portion) {
+            found.isLast = total <= limits.keptBytes;
             break;
         }
     }
     return found;
 }
 
-Outcome trimStore(Store& store)
+Outcome trimStore(Store& store, const RetentionLimits& limits)
 {
     auto row = TRY(store.prepare(selectTotal));
     if (!TRY(row.step()))
@@ -93,10 +88,10 @@ Outcome trimStore(Store& store)
     const std::int64_t total = row.columnInteger(0);
     const bool underWay = row.columnInteger(1) != 0;
     row.release();
-    if (total <= mostBytes && !underWay)
+    if (total <= limits.mostBytes && !underWay)
         return {};
 
-    const Portion oldest = TRY(findPortion(store, total));
+    const Portion oldest = TRY(findPortion(store, total, limits));
     for (const std::int64_t batch : oldest.batches)
         TRY(store.execute(deleteBatch, batch));
     for (const Run& run : oldest.runs)
@@ -110,14 +105,15 @@ Outcome trimStore(Store& store)
 
 } // namespace
 
-Outcome retainProviderRecords(Store& store, const core::SessionTarget& session, std::int64_t cursor)
+Outcome retainProviderRecords(Store& store, const core::SessionTarget& session, std::int64_t cursor,
+                              const RetentionLimits& limits)
 {
-    if (cursor > mostEvents) {
+    if (cursor > limits.events) {
         const Run run{session.session.text(), session.incarnation.text()};
-        if (TRY(store.execute(deleteOldBatches, run.session, run.incarnation, cursor - mostEvents)) != 0)
+        if (TRY(store.execute(deleteOldBatches, run.session, run.incarnation, cursor - limits.events)) != 0)
             TRY(dropUncoveredEvents(store, run));
     }
-    return trimStore(store);
+    return trimStore(store, limits);
 }
 
 } // namespace korvo::host

@@ -48,6 +48,7 @@ void IngestionTest::start(AgentKind agent)
 {
     RecordTest::start(agent);
     slot.correlation.value.fill(9);
+    store->execute("UPDATE provider_sessions SET provider_id=?", runtime.conversation).value();
     store->execute("INSERT INTO runtime_checkpoints(session,incarnation) VALUES(?,?)", session.session.text(),
                    session.incarnation.text())
         .value();
@@ -64,6 +65,12 @@ std::string IngestionTest::take(const TranslatedOutput& output)
         return std::string(errorName(taken.error()));
     update = std::move(*taken);
     return "";
+}
+
+std::string IngestionTest::prompt(std::string_view command)
+{
+    store->execute("UPDATE provider_sessions SET turn_id=? WHERE session=?", command, session.session.text()).value();
+    return take({.bytes = command, .beginsTurn = command});
 }
 
 std::string IngestionTest::line(std::string_view text)

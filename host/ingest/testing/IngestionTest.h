@@ -17,7 +17,7 @@ protected:
     std::string take(const TranslatedOutput& output);
     std::string line(std::string_view text); // of the agent
     std::string hostRecord(std::string_view label, ProviderRecord record);
-    std::string prompt(std::string_view command) { return take({.bytes = command, .beginsTurn = command}); }
+    std::string prompt(std::string_view command);
     std::string ask(std::string_view request, std::string_view tool = "Bash", std::string_view input = "{}");
     std::string endTurn(std::string_view subtype = "success");
 
