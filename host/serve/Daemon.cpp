@@ -3,9 +3,14 @@
 #include "host/platform/Signals.h"
 #include "host/process/StoreKeyRun.h"
 #include "host/process/guardian/GuardianHandles.h"
+#include "host/provider/programs/AgentPlugin.h"
 #include "host/request/HostEvent.h"
+#include "host/serve/FollowRoutes.h"
+#include "host/serve/ViewRoutes.h"
 #include "host/session/CommandPruning.h"
 #include "host/state/HandoffLeases.h"
+#include "host/view/AttentionList.h"
+#include "host/view/SessionRow.h"
 
 namespace korvo::host {
 namespace {
@@ -56,6 +61,8 @@ Outcome Daemon::openStore()
         loop_->post([this] {
             if (clients_)
                 clients_->storeMoved();
+            if (running_)
+                running_->storeMoved();
         });
     };
     store_ = TRY(openHostStore(state_.folder(), settings, random_));
@@ -76,12 +83,27 @@ Outcome Daemon::addServices()
     greeting_ = {.host = host.text()};
     origin_ = HostOrigin::find();
     ownerApp_.isEnforced = options_.ownerProof == OwnerProof::required;
-    confirmations_.changed = [this] { clients_->lookAgain(); };
+    confirmations_.changed = [this] {
+        clients_->lookAgain();
+        followers_->confirmationsChanged();
+    };
     commands_.emplace(store, host);
     access_.emplace(Access::Services{store, host, sessions_, confirmations_, ownerApp_});
     dispatcher_.emplace(clock_);
+    pages_.emplace(store, clock_, serviceFigures_.bytes, requestFigures_.stages());
+    followers_.emplace(Followers::Services{
+        .loop = *loop_,
+        .sources = {store, host, confirmations_, *access_},
+        .pages = *pages_,
+        .listSessions = [this](Call& call) { return dispatcher_->handle(call); },
+        .wake = [this](std::uint64_t connection) { clients_->newsCame(connection); }});
     addRoutes();
-    services_.emplace(*loop_, clock_, *dispatcher_, store_->database->durability());
+    addFollowRoutes(*dispatcher_, *followers_, *pages_, store, host);
+    services_.emplace(ClientServices{.loop = *loop_,
+                                     .clock = clock_,
+                                     .dispatcher = *dispatcher_,
+                                     .durability = store_->database->durability(),
+                                     .followers = &*followers_});
     clients_.emplace(*services_, [this](int socket, Requester& requester) {
         identifyLocalPeer(socket, origin_, sessions_, requester);
     });
@@ -101,12 +123,31 @@ Outcome Daemon::addPrograms()
 {
     programPins_ = TRY(ExecutablePins::of(options_.providerPins));
     workers_.emplace(*loop_);
+    TRY(installAgentPlugin(agentPluginPath({.stateFolder = state_.folder().path(), .executable = {}})));
+    running_.emplace(RunningSessions::Services{.loop = *loop_,
+                                               .clock = clock_,
+                                               .random = random_,
+                                               .store = *store_,
+                                               .processes = sessions_,
+                                               .commands = *commands_,
+                                               .answers = *clients_,
+                                               .workers = *workers_,
+                                               .followers = *followers_,
+                                               .pins = programPins_,
+                                               .stateFolder = state_.folder().path(),
+                                               .offersTools = options_.agentTools});
+    running_->addRoutes(*dispatcher_);
+    TRY(running_->begin());
     providers_.emplace(ProviderRequests::Services{.workers = *workers_,
                                                   .answers = *clients_,
                                                   .store = *store_->connection,
                                                   .random = random_,
                                                   .pins = programPins_,
                                                   .host = store_->identity.identifier});
+    projects_.emplace(*workers_, ProgramPlaces::ofHost().home, [this] { clients_->lookAgain(); });
+    Store& store = *store_->connection;
+    const HostId& host = store_->identity.identifier;
+    addViewRoutes(*dispatcher_, {store, host, state_.folder().path(), *projects_}, {store, host, confirmations_, *access_});
     return {};
 }
 

@@ -11,13 +11,16 @@
 #include "host/serve/Hello.h"
 #include "host/serve/Listening.h"
 #include "host/serve/LocalPeers.h"
+#include "host/serve/RunningSessions.h"
 #include "host/serve/SleepGuard.h"
 #include "host/session/Access.h"
 #include "host/session/SessionProcesses.h"
 #include "host/state/DaemonOptions.h"
 #include "host/state/HostState.h"
 #include "host/state/RunDiagnostics.h"
+#include "host/view/SessionProjects.h"
 #include "host/view/Stats.h"
+#include "host/view/follow/Followers.h"
 
 namespace korvo::host {
 
@@ -81,6 +84,8 @@ private:
     OwnerAppRule ownerApp_;
     std::optional<CommandJournal> commands_;
     std::optional<Access> access_;
+    std::optional<EventPages> pages_;
+    std::optional<Followers> followers_;
     EventLoop::Timer pruning_;
     std::optional<Dispatcher> dispatcher_;
     std::optional<ClientServices> services_;
@@ -88,6 +93,8 @@ private:
     std::optional<Clients> clients_;
     ExecutablePins programPins_;
     std::optional<ProviderRequests> providers_;
+    std::optional<SessionProjects> projects_;
+    std::optional<RunningSessions> running_;
     std::optional<Workers> workers_; // goes first, as its work uses all the others
 };
 

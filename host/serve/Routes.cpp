@@ -12,17 +12,6 @@
 namespace korvo::host {
 namespace {
 
-// Sessions can't be started yet. What comes before a start holds already.
-Result<Answer> refuseStart(Call& call, CommandJournal& commands, Store& store)
-{
-    if (const auto receipt = TRY(commands.begin(call)).receipt)
-        return *receipt;
-    if (TRY(isHostPaused(store)))
-        return Error::HostPaused;
-    call.detail.method = methodName(call.request.op);
-    return Error::UnknownOperation;
-}
-
 // A client that couldn't agree with the host on a version has nothing else to say.
 Outcome checkNegotiation(const Call& call)
 {
@@ -32,9 +21,12 @@ Outcome checkNegotiation(const Call& call)
 
 } // namespace
 
-// One command at a time under one id, whoever sends it.
+// One command at a time under one id, whoever sends it. Those for sessions look after that themselves: whoever repeats
+// one gets the answer of the first.
 Outcome Daemon::checkConflict(const Call& call) const
 {
+    if (RunningSessions::serves(call.request.op))
+        return {};
     const auto id = call.request.commandId;
     const bool isTaken = id && isCommand(call.request.op) && clients_->isInFlight(*id);
     return isTaken ? Error::CommandConflict : Outcome();
@@ -48,7 +40,9 @@ void Daemon::addRoutes()
                     requestFigures_.add(request);
                     logRequest(request);
                 }});
-    on.isInFlight = [this](std::string_view command) { return clients_->isInFlight(command); };
+    on.isInFlight = [this](std::string_view command) {
+        return clients_->isInFlight(command) || running_->isUnderWay(command);
+    };
     on.guard([this](Call& call) { return access_->check(call); });
     on.guard(checkNegotiation);
     on.guard([this](Call& call) { return checkConflict(call); });
@@ -80,8 +74,6 @@ void Daemon::addRoutes()
     on.serve(Method::HostModels, [this](Call& call) { return providers_->models(call); });
     on.serve(Method::HostRename, [this](Call& call) { return renameHost(call, *commands_); });
     on.serve(Method::HostPause, [this](Call& call) { return pauseHost(call, *commands_); });
-    for (const Method start : {Method::SessionStart, Method::SessionResume})
-        on.serve(start, [this, &store](Call& call) { return refuseStart(call, *commands_, store); });
     on.serve(Method::CommandReceipt, [this, &store](Call& call) {
         return replyCommandReceipt(call, store, *commands_, dispatcher_->isInFlight);
     });

@@ -2,10 +2,16 @@
 
 #include "host/platform/Resources.h"
 #include "host/serve/Dispatcher.h"
+#include "host/session/RuntimeSync.h"
 #include "host/store/HostStore.h"
 #include "host/view/follow/Followers.h"
 
 namespace korvo::host {
+namespace {
+
+constexpr std::array starts = {Method::SessionStart, Method::SessionResume};
+
+} // namespace
 
 RunningSessions::RunningSessions(const Services& services)
     : reservations_(*services.store.connection),
@@ -43,6 +49,7 @@ LiveServices RunningSessions::joined(const Services& services)
             .reservations = reservations_,
             .processes = services.processes,
             .guardianSecret = &services.store.identity.remoteSecret,
+            .workers = &services.workers,
             .sessionChanged = [&followers](const core::SessionTarget& session) { followers.sessionChanged(session); },
             .attentionChanged = [&followers] { followers.attentionChanged(); },
             .commandSettled =
@@ -50,13 +57,23 @@ LiveServices RunningSessions::joined(const Services& services)
                     starts_.settled(command);
                     commands_.settled(command);
                 },
-            .prompts = &prompts_,
-            .clientsWait = services.clientsWait};
+            .prompts = &prompts_};
+}
+
+Outcome RunningSessions::begin()
+{
+    return bumpProviderAuthorityEpoch(live_.store);
+}
+
+bool RunningSessions::serves(Method method)
+{
+    return std::ranges::find(starts, method) != starts.end() ||
+           std::ranges::find(SessionCommands::methods, method) != SessionCommands::methods.end();
 }
 
 void RunningSessions::addRoutes(Dispatcher& on)
 {
-    for (const Method start : {Method::SessionStart, Method::SessionResume})
+    for (const Method start : starts)
         on.serve(start, [this](Call& call) { return starts_.start(call); });
     for (const Method method : SessionCommands::methods)
         on.serve(method, [this](Call& call) { return commands_.serve(call); });

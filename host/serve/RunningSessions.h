@@ -28,11 +28,14 @@ public:
         const ExecutablePins& pins;
         std::string stateFolder;
         bool offersTools = false; // the host's own, to agents
-        std::function<bool()> clientsWait;
     };
     explicit RunningSessions(const Services& services);
 
+    // Once, before clients are served.
+    Outcome begin();
+
     void addRoutes(Dispatcher& dispatcher);
+    static bool serves(Method method);
 
     void storeMoved() { sessions_.storeMoved(); }
 

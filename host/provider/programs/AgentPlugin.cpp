@@ -1,6 +1,7 @@
 #include "host/provider/programs/AgentPlugin.h"
 
 #include "host/platform/StateEntries.h"
+#include "host/provider/programs/ProgramPath.h"
 
 namespace korvo::host {
 namespace {
@@ -56,6 +57,7 @@ Outcome writeWhole(int folder, const char* name, std::string_view content)
 
 Outcome installAgentPlugin(const std::string& path)
 {
+    TRY(korvo_host_directory(std::string(folderOf(path)))); // of all sessions' files
     TRY(korvo_host_directory(path));
     const FileDescriptor description = TRY(korvo_host_directory(path + "/.claude-plugin"));
     TRY(korvo_host_directory(path + "/skills"));

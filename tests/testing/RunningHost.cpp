@@ -1,0 +1,138 @@
+#include "tests/testing/RunningHost.h"
+
+#include <csignal>
+#include <filesystem>
+#include <poll.h>
+#include <stdexcept>
+
+namespace korvo::testing {
+namespace {
+
+constexpr std::chrono::seconds patience{30};
+
+} // namespace
+
+std::string memberOf(std::string_view json, std::string_view name)
+{
+    const std::string key = fmt::format("\"{}\":", name);
+    const std::size_t start = json.find(key);
+    if (start == std::string_view::npos)
+        throw std::runtime_error(fmt::format("no member {} in {}", name, json));
+    std::string_view value = json.substr(start + key.size());
+    int depth = 0;
+    bool isInText = false;
+    for (std::size_t at = 0; at < value.size(); ++at) {
+        const char character = value[at];
+        if (isInText && character == '\\')
+            ++at;
+        else if (character == '"')
+            isInText = !isInText;
+        else if (!isInText && (character == '{' || character == '['))
+            ++depth;
+        else if (!isInText && (character == '}' || character == ']' || character == ',')) {
+            if (depth == 0)
+                return std::string(value.substr(0, at));
+            depth -= character == ',' ? 0 : 1;
+        }
+    }
+    return std::string(value);
+}
+
+RunningHost::RunningHost()
+{
+    std::filesystem::create_directory(project_);
+}
+
+RunningHost::~RunningHost()
+{
+    if (daemon_)
+        daemon_->signal(SIGTERM), daemon_->wait(); // so that nothing of its agents is left
+}
+
+void RunningHost::serve(std::vector<std::string> options, std::vector<std::string> environment)
+{
+    std::vector<std::string> command{builtProgram("korvo-host"), "--state-dir", state_};
+    command.insert(command.end(), options.begin(), options.end());
+    environment.insert(environment.begin(), {"LC_ALL=C", "HOME=" + project_});
+    daemon_ = std::make_unique<Program>(std::move(command), ProgramSettings{.environment = std::move(environment)});
+    daemon_->waitForLine("listening on " + socket());
+}
+
+void RunningHost::crash()
+{
+    daemon_->signal(SIGKILL);
+    daemon_->wait();
+    daemon_.reset();
+}
+
+int RunningHost::stop()
+{
+    daemon_->signal(SIGTERM);
+    const int status = daemon_->wait();
+    daemon_.reset();
+    return status;
+}
+
+std::string RunningHost::ask(std::string_view members)
+{
+    return LocalClient(socket()).call(fmt::format(R"({{"id":"1",{}}})", members));
+}
+
+std::string RunningHost::askUntil(std::string_view members, std::string_view part)
+{
+    LocalClient client(socket());
+    const std::string request = fmt::format(R"({{"id":"1",{}}})", members);
+    const auto until = std::chrono::steady_clock::now() + patience;
+    while (true) {
+        std::string reply = client.call(request);
+        if (reply.contains(part))
+            return reply;
+        if (std::chrono::steady_clock::now() > until)
+            throw std::runtime_error(fmt::format("never \"{}\" but\n{}\n{}", part, reply, daemon_->errors()));
+        ::poll(nullptr, 0, 5); // leaves the host some of the processor
+    }
+}
+
+std::string RunningHost::statusUntil(std::string_view part)
+{
+    return askUntil(fmt::format(R"("op":"session.status","target":{})", target), part);
+}
+
+std::string RunningHost::activityUntil(std::string_view part)
+{
+    return askUntil(fmt::format(R"("op":"session.activity","target":{})", target), part);
+}
+
+std::string RunningHost::startAcp(std::string_view script, std::string_view more)
+{
+    const std::string program = fmt::format("{}/agent-{}", project_, ++agents_);
+    putStandInAgent(program, script);
+    std::string reply = ask(fmt::format(R"("op":"session.start","command_id":"{}","provider":"acp","executable":"{}",)"
+                                        R"("project":"{}"{})",
+                                        newCommand(), program, project_, more));
+    target = memberOf(reply, "target");
+    return reply;
+}
+
+std::string RunningHost::tell(std::string_view members)
+{
+    return tellAs(newCommand(), members);
+}
+
+std::string RunningHost::tellAs(std::string_view command, std::string_view members)
+{
+    return ask(fmt::format(R"({},"command_id":"{}","target":{})", members, command, target));
+}
+
+std::string_view RunningHost::acpOpening()
+{
+    return R"(< "method":"initialize"
+              take id id
+              > {"jsonrpc":"2.0","id":${id},"result":{"protocolVersion":1,"agentCapabilities":{"loadSession":true}}}
+              < "method":"session/new"
+              take id id
+              > {"jsonrpc":"2.0","id":${id},"result":{"sessionId":"native"}}
+)";
+}
+
+} // namespace korvo::testing
