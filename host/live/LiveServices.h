@@ -8,9 +8,11 @@
 
 namespace korvo::host {
 
-class PromptBuilder; // input/PromptBuilder.h
+class CommandBatches; // delivery/CommandBatches.h
+class PromptBuilder;  // input/PromptBuilder.h
 class StageTimes;
 struct LiveSession;
+class Workers;
 
 // What all live sessions share. Everything outlives them.
 struct LiveServices {
@@ -29,13 +31,17 @@ struct LiveServices {
     const Secret<32>* guardianSecret = nullptr;
     std::string credentials = {};
 
+    // For what would hold up the loop. Without them it does.
+    Workers* workers = nullptr;
+
     // Called after the commit.
     std::function<void(const core::SessionTarget&)> sessionChanged = [](const core::SessionTarget&) {}; // new events
     std::function<void()> attentionChanged = [] {};
     std::function<void(std::string_view command)> commandSettled = [](std::string_view) {}; // its receipt is final now
 
-    // Steps a session soon. `LiveSessions` says how.
+    // `LiveSessions` puts these in: what steps a session soon, and where it is stored what became of inputs.
     std::function<void(LiveSession&)> wake = [](LiveSession&) {};
+    CommandBatches* settlements = nullptr;
 
     // Writes the prompts with files for agents that can't read them themselves.
     PromptBuilder* prompts = nullptr;

@@ -7,6 +7,7 @@
 #include "host/live/delivery/TurnBegin.h"
 #include "host/live/output/StorageTrouble.h"
 #include "host/platform/Log.h"
+#include "host/process/Workers.h"
 #include "host/process/guardian/GuardianHandles.h"
 #include "host/request/HostEvent.h"
 #include "host/session/SessionEnd.h"
@@ -67,6 +68,24 @@ Outcome tellExit(LiveServices& services, LiveSession& session)
     return {};
 }
 
+// What the guardian has left behind is removed from the disk, which can take its time.
+Outcome releaseGuardian(const LiveServices& services, const core::IncarnationId& run)
+{
+    const auto release = [credentials = services.credentials, run]() -> Outcome {
+        RunGuardians guardians;
+        return credentials.empty() ? guardians.forget(run) : releaseSessionGuardian(guardians, credentials, run);
+    };
+    if (!services.workers)
+        return release();
+    // What remains is found at the next start of the host.
+    return services.workers->submit(WorkerLane::Projects, release, [](const Outcome& released) {
+        if (!released)
+            logHostEvent({.kind = HostEventKind::providerFailure,
+                          .operation = Method::SessionStop,
+                          .failure = errorCategory(released.error())});
+    });
+}
+
 void writeExitEventLine(const LiveSession& session)
 {
     const ExitStatus status = *session.exit;
@@ -92,9 +111,7 @@ Result<bool> closeLiveSession(LiveServices& services, LiveSession& session)
     const core::SessionTarget target = session.slot.target;
     TRY(endSession(services.store, session.slot, *session.exit, TRY(momentOf(services)).milliseconds));
 
-    RunGuardians guardians;
-    TRY(services.credentials.empty() ? guardians.forget(target.incarnation)
-                                     : releaseSessionGuardian(guardians, services.credentials, target.incarnation));
+    TRY(releaseGuardian(services, target.incarnation));
     services.processes.remove({target.session, target.incarnation});
     writeExitEventLine(session);
     services.sessionChanged(target);
