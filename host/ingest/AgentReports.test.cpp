@@ -1,5 +1,7 @@
 #include "host/ingest/testing/IngestionTest.h"
 
+#include "host/ingest/AgentReports.h"
+#include "host/ingest/ChildWork.h"
 #include "host/ingest/ItemMemo.h"
 #include "host/provider/acp/AgentState.h"
 #include "host/provider/acp/SettingChanges.h"
@@ -57,6 +59,34 @@ TEST_F(ClaudeReports, OfTheModeThatItRunsIn)
     EXPECT_EQ(permission(), R"({"inherited":false,"phase":"reported","reason":"The agent reports a mode Korvo doesn't )"
                             R"(list. Treat it as never asking.","unlisted":)"
                             R"("a mode that nobody has heard of, with a name tha"})");
+}
+
+// No translator makes these yet.
+TEST_F(ClaudeReports, AndThoseOfOtherAgents)
+{
+    struct Case {
+        AgentKind agent;
+        std::string_view data;
+        std::string_view permission;
+    };
+    for (const Case& each : {
+             Case{AgentKind::Codex,
+                  R"({"approvalPolicy":"never","approvalsReviewer":"user","sandbox":{"type":"dangerFullAccess"}})",
+                  R"("mode":"never:danger-full-access","phase":"reported","reason":"Codex reports another policy than )"
+                  R"(the one chosen (its managed settings may override it)."})"},
+             {AgentKind::Codex, R"({"approvalPolicy":{"granular":{}},"sandbox":{"type":"readOnly"}})",
+              R"("unlisted":"custom rules"})"},
+             {AgentKind::OpenCode, R"({"permission":[{"permission":"*","pattern":"*","action":"allow"}]})",
+              R"("mode":"allow","phase":"reported","reason":"OpenCode holds other rules than the ones chosen."})"},
+             {AgentKind::OpenCode, R"({"permission":[]})", R"("unlisted":"no rules"})"},
+         }) {
+        permission({.inherited = false, .mode = "plan"});
+        Arena arena;
+        const ProviderRecord record{
+            .provider = each.agent, .kind = ProviderRecordKind::Session, .data = {each.data}};
+        followPermission(*store, session, record, false, arena).value();
+        EXPECT_TRUE(permission().ends_with(each.permission)) << permission();
+    }
 }
 
 TEST_F(ClaudeReports, OfASwitchOfItsMode)
@@ -148,6 +178,23 @@ TEST_F(ClaudeReports, OfItsSubAgentsAndTasks)
     EXPECT_EQ(activity(), "idle");
     EXPECT_EQ(rows("SELECT kind FROM attention"), "finished") << "only now is there nothing more to wait for";
     EXPECT_TRUE(update.attentionChanged);
+}
+
+TEST_F(ClaudeReports, AndOfSubAgentsWithTheirOwnConversation)
+{
+    const auto tell = [&](std::string_view what) {
+        const ProviderRecord record{.provider = AgentKind::Codex,
+                                    .kind = ProviderRecordKind::Status,
+                                    .nativeThread = "thread",
+                                    .name = "subAgentTurn",
+                                    .text = what};
+        inTransaction([&] { return followChildWork(*store, session, {&record, 1}, now); }).value();
+        Arena arena;
+        return readSessionState(*store, session.session, arena).value()->facts.children.size();
+    };
+    EXPECT_EQ(tell("started"), 1u);
+    EXPECT_EQ(tell("started"), 1u);
+    EXPECT_EQ(tell("failed"), 0u);
 }
 
 class AcpReports : public testing::IngestionTest {

@@ -32,6 +32,12 @@ std::optional<SystemSubtype> taskEvent(const ProviderRecord& record)
     return subtype == SystemSubtype::TaskStarted || subtype == SystemSubtype::TaskUpdated ? subtype : std::nullopt;
 }
 
+// How Codex and OpenCode tell of a sub-agent: it has a conversation of its own.
+bool isSubAgentTurn(const ProviderRecord& record)
+{
+    return record.kind == ProviderRecordKind::Status && record.name == "subAgentTurn" && record.nativeThread;
+}
+
 class ChildFollower {
 public:
     ChildFollower(Store& store, const core::SessionTarget& session, std::int64_t now, Arena& arena)
@@ -49,6 +55,9 @@ public:
 
     Outcome follow(const ProviderRecord& record)
     {
+        if (isSubAgentTurn(record))
+            return record.text == "started" ? start(*record.nativeThread, "Sub-agent", ChildKind::HarnessSubagent)
+                                            : end(*record.nativeThread);
         if (startsSubAgent(record))
             return start(*record.toolId, textIn(record, "description").value_or(*record.name),
                          ChildKind::HarnessSubagent);
@@ -140,7 +149,7 @@ Outcome followChildWork(Store& store, const core::SessionTarget& session, std::s
                         std::int64_t now)
 {
     const bool concerns = std::ranges::any_of(records, [](const ProviderRecord& record) {
-        return startsSubAgent(record) || taskEvent(record) || endsTool(record);
+        return startsSubAgent(record) || taskEvent(record) || endsTool(record) || isSubAgentTurn(record);
     });
     if (!concerns)
         return {};

@@ -13,7 +13,10 @@ constexpr std::string_view endedUnswitched = "The session ended before the switc
 constexpr std::string_view refused = "The agent refused the switch.";
 constexpr std::string_view unconfirmed =
     "Couldn't confirm the switch. The agent may run in either mode; nothing was resent.";
-constexpr std::string_view otherMode = "Claude started in another mode than the one chosen.";
+constexpr std::string_view otherClaudeMode = "Claude started in another mode than the one chosen.";
+constexpr std::string_view otherCodexPolicy =
+    "Codex reports another policy than the one chosen (its managed settings may override it).";
+constexpr std::string_view otherOpenCodeRules = "OpenCode holds other rules than the ones chosen.";
 constexpr std::string_view unlistedMode = "The agent reports a mode Korvo doesn't list. Treat it as never asking.";
 constexpr std::size_t longestUnlisted = 48;
 
@@ -44,31 +47,60 @@ void takeAnswer(AgentPermission& permission, const ProviderRecord& answer)
         runIn(permission, permission.requested.value_or(permission.mode.value_or("")));
 }
 
-// Each turn of Claude Code begins with the mode that it runs in.
-std::optional<std::string_view> reportedMode(const ProviderRecord& record, Arena& arena)
+// How an agent says that it runs.
+struct ModeReport {
+    std::optional<std::string_view> mode;
+    std::string_view unlisted; // what it said, when that is no mode of ours
+    std::string_view mismatch; // what to tell when another mode was chosen
+};
+
+std::string_view textIn(const json::Value& object, std::string_view member)
 {
-    if (record.provider != AgentKind::Claude || record.kind != ProviderRecordKind::Session || !record.hasData())
+    const json::Value* const value = object.find(member);
+    return value ? value->string().value_or("") : std::string_view();
+}
+
+std::string_view describeUnlisted(const json::Value* told)
+{
+    if (!told || told->isNull() || (told->isArray() && told->elements().empty()))
+        return "no rules";
+    return told->string() ? utf8Prefix(*told->string(), longestUnlisted) : "custom rules";
+}
+
+// They say it when a conversation opens, and Claude Code with each turn.
+std::optional<ModeReport> readModeReport(const ProviderRecord& record, Arena& arena)
+{
+    const bool mayTell = record.kind == ProviderRecordKind::Session && record.hasData();
+    const auto data = mayTell ? json::parse(record.data.text, arena) : Error::MissingProviderField;
+    if (!data)
         return std::nullopt;
-    const auto data = json::parse(record.data.text, arena);
-    const json::Value* const mode = data ? data->find("permissionMode") : nullptr;
-    return mode ? mode->string() : std::nullopt;
+    if (const json::Value* const mode = data->find("permissionMode"); mode && record.provider == AgentKind::Claude)
+        return ModeReport{normalizeClaudeMode(mode->string().value_or("")), describeUnlisted(mode), otherClaudeMode};
+    if (const json::Value* const policy = data->find("approvalPolicy"); policy && record.provider == AgentKind::Codex) {
+        const json::Value* const sandbox = data->find("sandbox");
+        const auto preset = codexPresetFor(policy->string().value_or(""), sandbox ? textIn(*sandbox, "type") : "",
+                                           textIn(*data, "approvalsReviewer"));
+        return ModeReport{preset, describeUnlisted(policy), otherCodexPolicy};
+    }
+    if (const json::Value* const rules = data->find("permission"); rules && record.provider == AgentKind::OpenCode)
+        return ModeReport{openCodePresetForRules(*rules), describeUnlisted(rules), otherOpenCodeRules};
+    return std::nullopt;
 }
 
 // False when it tells nothing new.
-bool takeReport(AgentPermission& permission, std::string_view reported)
+bool takeReport(AgentPermission& permission, const ModeReport& report)
 {
-    const auto mode = normalizeClaudeMode(reported);
-    if (mode && (mode == permission.mode && (permission.isSwitching() || !permission.unlisted)))
-        return false;
-    if (mode) {
-        runIn(permission, *mode);
+    if (report.mode) {
+        if (report.mode == permission.mode)
+            return false;
+        runIn(permission, *report.mode);
         return true;
     }
-    if (permission.unlisted == utf8Prefix(reported, longestUnlisted))
+    if (permission.unlisted == report.unlisted)
         return false;
     permission.mode.reset();
     endSwitch(permission, PermissionPhase::Reported, unlistedMode);
-    permission.unlisted = utf8Prefix(reported, longestUnlisted);
+    permission.unlisted = report.unlisted;
     return true;
 }
 
@@ -89,7 +121,7 @@ Result<PermissionReport> followPermission(Store& store, const core::SessionTarge
 {
     const bool isAnswer = record.kind == ProviderRecordKind::Control && record.requestId &&
                           classifyRequestId(*record.requestId) == RequestToAgent::Permission;
-    const auto reported = reportedMode(record, arena);
+    const auto reported = readModeReport(record, arena);
     if (!isAnswer && !reported && !agentEnded)
         return PermissionReport();
     auto permission = TRY(readAgentPermission(store, session.session, arena));
@@ -107,7 +139,7 @@ Result<PermissionReport> followPermission(Store& store, const core::SessionTarge
         return report;
     }
     if (reported && before == PermissionPhase::Launched && permission->phase == PermissionPhase::Reported)
-        permission->reason = permission->reason.value_or(otherMode);
+        permission->reason = permission->reason.value_or(reported->mismatch);
     TRY(writeAgentPermission(store, session.session, *permission));
     if (permission->reason)
         report.notice = noticeOf(record, *permission->reason);
