@@ -56,7 +56,7 @@ public:
             auto known = TRY(pass_.store.prepare(selectMessage, pass_.session, pass_.incarnation, message_));
             if (TRY(known.step())) {
                 if ((known.columnInteger(1) == 1) != streamed)
-                    return contradiction::streamedAndWhole;
+                    return Error::UnboundProviderContent;
                 return known.columnText(0) == turn ? Outcome() : Error::ProviderContentConflict;
             }
         }

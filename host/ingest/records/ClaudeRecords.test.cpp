@@ -123,7 +123,7 @@ TEST_F(ClaudeRecords, ShowEachBlockOnce)
     EXPECT_EQ(assistant("e1", "m2", hello), "ProviderContentConflict");
     EXPECT_EQ(record(R"({"kind":"message","session_id":"s1","message_id":"m1","block_index":1,"role":"assistant",)"
                      R"("mode":"delta","content_id":"c"})"),
-              "ProviderContentConflict")
+              "UnboundProviderContent")
         << "a message is streamed or comes whole";
     EXPECT_EQ(record(R"({"kind":"message","session_id":"s1","message_id":"m1","role":"assistant"})"),
               "MissingProviderIdentity");
@@ -210,7 +210,7 @@ TEST_F(ClaudeRecords, TellWhatThePersonDenied)
                    "'dispatched')",
                    session.session.text(), session.incarnation.text())
         .value();
-    EXPECT_EQ(result("t1", false), "ToolOutcomeConflict") << "it ran all the same";
+    EXPECT_EQ(result("t1", false), "ProviderPermissionConflict") << "it ran all the same";
     EXPECT_EQ(result("t1", true), "tool_result t1 denied");
     EXPECT_EQ(result("t1", true), "tool_result t1 denied");
     EXPECT_EQ(tools(), "t1|denied");

@@ -42,7 +42,7 @@ Outcome placeTask(RecordPass& pass, ProviderRecord& task)
 {
     if (const auto known = TRY(findProviderToolEvent(pass, *task.toolId))) {
         if (task.parentToolId && task.parentToolId != known->parentToolId)
-            return contradiction::anotherTool;
+            return Error::ProviderToolConflict;
         task.turnId = known->turnId;
         task.parentToolId = known->parentToolId;
         task.scope = ProviderRecordScope::Historical;
@@ -77,7 +77,7 @@ Result<bool> runsAsTask(RecordPass& pass, const ProviderRecord& tool)
         if (!isTask(started))
             continue;
         if (started.turnId != tool.turnId)
-            return contradiction::anotherTool;
+            return Error::ProviderToolConflict;
         return true;
     }
     return tool.origin == RecordOrigin::Background;

@@ -95,7 +95,7 @@ TEST_F(CodexRecords, AnswerEachRequestOfTheHostOnce)
     sendRequest("korvo-initialize-v1");
     EXPECT_EQ(reply(R"({"a":1,"b":2})"), "control korvo-initialize-v1 success");
     EXPECT_EQ(reply(R"({"b":2,"a":1})"), "") << "it says the same again";
-    EXPECT_EQ(reply(R"({"a":2})"), "ProviderRequestConflict");
+    EXPECT_EQ(reply(R"({"a":2})"), "ProviderResponseConflict");
 
     sendRequest("korvo-prompt-turn-0");
     sendRequest("korvo-prompt-turn-1");

@@ -9,15 +9,6 @@
 // before it, leave it out, or end the agent with an error.
 namespace korvo::host {
 
-// How an agent contradicts itself or the host, each by the name that comes nearest.
-namespace contradiction {
-inline constexpr Error anotherTurn = Error::ProviderTurnMismatch;
-inline constexpr Error anotherReply = Error::ProviderRequestConflict;
-inline constexpr Error anotherTool = Error::ProviderToolAmbiguous;
-inline constexpr Error deniedToolRan = Error::ToolOutcomeConflict;
-inline constexpr Error streamedAndWhole = Error::ProviderContentConflict;
-} // namespace contradiction
-
 class RecordPass {
 public:
     // `turn` is that of the batch, and lives as long as the records that come out.

@@ -18,7 +18,7 @@ constexpr Stage* stages[]{
 Outcome process(RecordPass& pass, ProviderRecord record)
 {
     if (record.turnId && record.scope != ProviderRecordScope::Historical && *record.turnId != pass.turn)
-        return contradiction::anotherTurn;
+        return Error::WrongProviderTurn;
     for (Stage* const stage : stages)
         if (TRY(stage(pass, record)) == Next::LeaveOut)
             return {};

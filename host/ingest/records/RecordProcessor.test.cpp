@@ -23,7 +23,7 @@ TEST_F(RecordProcessor, GivesEachRecordItsTurn)
         {R"({"kind":"status"})", "status"},
         {R"({"kind":"status","turn_id":"turn-1"})", "status"},
         {R"({"kind":"status","scope":"session"})", "status of no turn"},
-        {R"({"kind":"status","turn_id":"turn-0"})", "ProviderTurnMismatch"},
+        {R"({"kind":"status","turn_id":"turn-0"})", "WrongProviderTurn"},
         {R"({"kind":"status","turn_id":"turn-0","scope":"historical"})", "status of turn-0"},
         {R"({"kind":"status","name":"host_stopped"})", "status host_stopped"},
     };
@@ -44,7 +44,7 @@ TEST_F(RecordProcessor, StoresAllOfABatchOrNothing)
     start(AgentKind::OpenCode);
     beginTurn("turn-1");
     const std::string_view tool = R"({"kind":"command","tool_id":"t1","tool_status":"running"})";
-    EXPECT_EQ(record(fmt::format("{}\n{}", tool, R"({"kind":"status","turn_id":"turn-0"})")), "ProviderTurnMismatch");
+    EXPECT_EQ(record(fmt::format("{}\n{}", tool, R"({"kind":"status","turn_id":"turn-0"})")), "WrongProviderTurn");
     EXPECT_EQ(record(fmt::format("{}\n{}", tool, repeated(R"({"kind":"status"})", 64))), "ProviderEventLimit");
     EXPECT_EQ(tools(), "");
     EXPECT_EQ(std::ranges::count(record(repeated(R"({"kind":"status"})", 64)), '\n'), 63);

@@ -148,7 +148,7 @@ Result<Next> checkHostReply(RecordPass& pass, ProviderRecord& record)
             return Error::UnexpectedProviderResponse;
         const Bytes known = request.columnBlob(1);
         if (!known.empty())
-            return std::ranges::equal(known, digest) ? Result<Next>(Next::LeaveOut) : contradiction::anotherReply;
+            return std::ranges::equal(known, digest) ? Result<Next>(Next::LeaveOut) : Error::ProviderResponseConflict;
     }
     TRY(pass.store.execute(updateReply, digest, pass.session, pass.incarnation, *record.requestId));
     return Next::Continue;

@@ -34,7 +34,7 @@ Outcome checkDenial(RecordPass& pass, std::string_view turn, ProviderRecord& res
     if (!TRY(wasDenied(pass, turn, result)))
         return {};
     if (result.toolStatus != ToolStatus::Failed)
-        return contradiction::deniedToolRan;
+        return Error::ProviderPermissionConflict;
     result.toolStatus = ToolStatus::Denied;
     return {};
 }

@@ -63,7 +63,7 @@ TEST_F(ToolRecords, NeedATurn)
     EXPECT_EQ(tool("running"), "MissingProviderIdentity");
     beginTurn("turn-1");
     EXPECT_EQ(record(R"({"kind":"command","tool_id":"t1","tool_status":"running","turn_id":"turn-0"})"),
-              "ProviderTurnMismatch");
+              "WrongProviderTurn");
     EXPECT_EQ(
         record(R"({"kind":"command","tool_id":"t1","tool_status":"running","turn_id":"turn-0","scope":"historical"})"),
         "ProviderTurnMismatch");
