@@ -62,6 +62,8 @@ struct InputDelivery {
     bool awaitsPrompt = false; // which is being built
     CommandState state = CommandState::Pending; // once it is another one, no more is written
     bool isTakenBack = false;  // by an interrupt, before any of it had left
+    bool isBeingSettled = false;
+    std::int64_t settledFrom = 0; // monotonic nanoseconds: when that failed it's tried again later
 
     bool isUnderWay() const { return written != 0 && written != line.size(); }
     bool isDone() const { return state != CommandState::Pending; }

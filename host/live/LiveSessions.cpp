@@ -3,6 +3,7 @@
 #include "host/live/InputDelivery.h"
 #include "host/live/SessionStep.h"
 #include "host/live/delivery/AskedControls.h"
+#include "host/live/delivery/CommandBatches.h"
 #include "host/live/output/AgentOutputReader.h"
 #include "host/live/output/OutputPump.h"
 #include "host/process/guardian/GuardianHandles.h"
@@ -52,9 +53,12 @@ struct LiveSessions::Place {
 };
 
 LiveSessions::LiveSessions(LiveServices& services)
-    : services_(services), pump_(std::make_unique<OutputPump>(services)), pass_(services.loop.timer([this] { serve(); }))
+    : services_(services), pump_(std::make_unique<OutputPump>(services)),
+      settlements_(std::make_unique<CommandBatches>(services, CommandPhase::Settled)),
+      pass_(services.loop.timer([this] { serve(); }))
 {
     services.wake = [this](LiveSession& session) { wake(session); };
+    services.settlements = settlements_.get();
 }
 
 LiveSessions::~LiveSessions() = default;
@@ -76,7 +80,7 @@ std::optional<std::size_t> LiveSessions::freePlace() const
 {
     const auto free = std::ranges::find_if(places_, [](const auto& place) { return !place; });
     const auto place = static_cast<std::size_t>(free - places_.begin());
-    return place < most ? std::optional(place) : std::nullopt;
+    return place < most && !isClosed_ ? std::optional(place) : std::nullopt;
 }
 
 std::size_t LiveSessions::count() const

@@ -31,6 +31,7 @@ public:
     // For another session: the number of a place that nobody has, also for what its agent says on standard error. None
     // while all are taken.
     std::optional<std::size_t> freePlace() const;
+    void takeNoMore() { isClosed_ = true; } // no place is free from now on
     std::size_t count() const;
     std::vector<LiveSession*> all();
 
@@ -65,11 +66,13 @@ private:
 
     LiveServices& services_;
     std::unique_ptr<OutputPump> pump_;
+    std::unique_ptr<CommandBatches> settlements_;
     std::vector<std::unique_ptr<Place>> places_; // by the number of their `errorPlace`
     std::unordered_map<core::IncarnationId, Place*> byRun_;
     std::unordered_map<SessionId, Place*> latest_;
 
     EventLoop::Timer pass_;
+    bool isClosed_ = false;
     Places due_;                                   // to be stepped
     Places talking_;                               // to be read, in the order in which they began to speak
     Places waitForStore_;                          // for a commit to come to disk

@@ -1,55 +1,49 @@
 #pragma once
 
-#include "host/live/InputDelivery.h"
-#include "host/live/delivery/TurnBegin.h"
+#include "host/live/delivery/CommandWitness.h"
 #include "host/platform/EventLoop.h"
 
 #include <deque>
-#include <functional>
+#include <memory>
+#include <vector>
 
 namespace korvo::host {
 
-class LiveSessions;
+// What there is to write for one command.
+class BatchedCommand {
+public:
+    virtual ~BatchedCommand() = default;
 
-// People's messages on their way into the store. Those that come at about the same time share a transaction, up to four
-// of different sessions; one that is refused harms none of the others. After the commit each session has its input.
+    // In a part of the transaction that is undone alone when this fails.
+    virtual Outcome write(const Moment& now) = 0;
+    virtual WitnessedCommand witness() const = 0; // of what was written
+
+    // One of the two ends it: all of it is in the store, or nothing.
+    virtual void saved() = 0;
+    virtual void refused(Error error) = 0;
+};
+
+// Commands that come at about the same time share a transaction, up to four: a commit costs more than what is written.
+// One that is refused harms none of the others.
 class CommandBatches {
 public:
-    static constexpr std::size_t places = 384;
-    static constexpr std::size_t most = 4; // in a transaction
+    static constexpr std::size_t most = 4;
 
-    // Hears of commands that were refused after all: nothing of them was written.
-    using Refused = std::function<void(std::string_view command, Error error)>;
-    CommandBatches(LiveSessions& sessions, Refused refused);
+    CommandBatches(const LiveServices& services, CommandPhase phase); // the services outlive it
 
-    // `command` is for a session, and has the id of the delivery. `InputBusy` while another one waits for the same
-    // session, `HostCapacity` when no place is left.
-    Outcome add(const NewCommand& command, InputDelivery delivery);
-
-    // The digest of a command that is under way here; none for others.
-    std::optional<CommandDigest> find(std::string_view command) const;
+    void add(std::unique_ptr<BatchedCommand> command);
 
 private:
-    struct Member {
-        NewCommand command; // without its id, which the delivery has
-        InputDelivery delivery;
-        std::uint64_t arrival;
-        std::optional<BegunTurn> turn = {};
-    };
+    using Batch = std::vector<std::unique_ptr<BatchedCommand>>;
 
     void run();
-    void askAgain(); // if a commit is in doubt
     Outcome commitBatch();
-    Outcome writeMember(Member& member, const Moment& now);
-    void refuse(const Member& member, Error error) const { refused_(member.delivery.command, error); }
     void settle(Outcome saved);
-    void handOver(Member& member);
 
-    LiveSessions& sessions_;
-    const Refused refused_;
-    std::deque<Member> waiting_;  // in the order in which they came, so that none is passed over
-    std::vector<Member> batch_;   // not empty between two passes of the loop only while its commit is in doubt
-    std::uint64_t arrivals_ = 0;
+    const LiveServices& services_;
+    const CommandPhase phase_;
+    std::deque<std::unique_ptr<BatchedCommand>> waiting_; // in the order in which they came: none is passed over
+    Batch batch_; // not empty between two passes of the loop only while its commit is in doubt
     EventLoop::Timer next_;
 };
 

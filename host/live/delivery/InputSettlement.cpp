@@ -208,31 +208,55 @@ private:
     bool attentionChanged_ = false;
 };
 
-void publish(LiveServices& services, LiveSession& session, const ProviderUpdate& update)
-{
-    const auto settled = std::exchange(session.delivery, nullptr);
-    session.prompt.cancel();
-    publishUpdate(services, session, update);
-    if (settled->command == session.startCommand)
-        session.firstPrompt.clear();
-    if (settled->state == CommandState::Partial) // half a line stands before whatever comes next
-        (void)stopAgent(session, services.clock.monotonicNanoseconds());
-    services.commandSettled(settled->command);
-}
+class FinishedInput final : public BatchedCommand {
+public:
+    FinishedInput(LiveServices& services, LiveSession& session) : services_(services), session_(session)
+    {
+        session.delivery->isBeingSettled = true;
+    }
+
+    Outcome write(const Moment& now) override
+    {
+        update_ = TRY(Settlement(services_, session_, now).write());
+        return {};
+    }
+
+    WitnessedCommand witness() const override
+    {
+        return {.id = session_.delivery->command, .target = session_.slot.target, .delivery = session_.deliveries};
+    }
+
+    void saved() override
+    {
+        const auto settled = std::exchange(session_.delivery, nullptr);
+        session_.prompt.cancel();
+        publishUpdate(services_, session_, std::move(update_));
+        if (settled->command == session_.startCommand)
+            session_.firstPrompt.clear();
+        if (settled->state == CommandState::Partial) // half a line stands before whatever comes next
+            (void)stopAgent(session_, services_.loop.now());
+        services_.commandSettled(settled->command);
+        services_.wake(session_);
+    }
+
+    void refused(Error) override
+    {
+        session_.delivery->isBeingSettled = false;
+        session_.delivery->settledFrom = services_.loop.now() + milliseconds(250);
+        services_.wake(session_);
+    }
+
+private:
+    LiveServices& services_;
+    LiveSession& session_; // stays as long as it has a delivery
+    ProviderUpdate update_;
+};
 
 } // namespace
 
-Outcome settleInput(LiveServices& services, LiveSession& session, const Moment& now)
+std::unique_ptr<BatchedCommand> settlementOf(LiveServices& services, LiveSession& session)
 {
-    auto change = TRY(Transaction::begin(services.store));
-    const ProviderUpdate update = TRY(Settlement(services, session, now).write());
-    const InputDelivery& delivery = *session.delivery;
-    const WitnessedCommand settled{.id = delivery.command, .target = session.slot.target, .delivery = session.deliveries};
-    TRY(commitCommands(services, change, CommandPhase::Settled, {&settled, 1}, [&services, &session, update](Outcome saved) {
-        if (saved)
-            publish(services, session, update);
-    }));
-    return session.delivery ? Outcome(Error::StorageBusy) : Outcome();
+    return std::make_unique<FinishedInput>(services, session);
 }
 
 } // namespace korvo::host

@@ -116,7 +116,7 @@ ReservationKind reservationFor(Method op)
 SessionCommands::SessionCommands(Services services)
     : services_(std::move(services)),
       replies_(live().loop, live().clock, services_.commands, services_.answers),
-      batches_(services_.sessions,
+      messages_(services_.sessions,
                [this](std::string_view command, Error error) { replies_.refused(command, error, true); })
 {
 }
@@ -139,7 +139,7 @@ Result<Answer> SessionCommands::serve(Call& call)
         const auto known = TRY(findCommand(live().store, id, call.arena));
         return known && known->isPending() ? replies_.wait(call, id) : *begun.receipt;
     }
-    if (const auto underWay = batches_.find(id)) {
+    if (const auto underWay = messages_.find(id)) {
         call.dispatched = true;
         return *underWay == begun.command.digest ? Result<Answer>(replies_.wait(call, id)) : Error::CommandConflict;
     }
@@ -177,7 +177,7 @@ Result<Answer> SessionCommands::run(Call& call, NewCommand& command)
 
 Result<Answer> SessionCommands::message(Call& call, const NewCommand& command, LiveSession& session)
 {
-    TRY(batches_.add(command, TRY(deliverPendingCommand(call, session, inputServices()))));
+    TRY(messages_.add(command, TRY(deliverPendingCommand(call, session, inputServices()))));
     return replies_.wait(call, command.id);
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "host/live/SessionControl.h"
-#include "host/live/delivery/CommandBatches.h"
+#include "host/live/delivery/NewMessages.h"
 #include "host/live/delivery/OutcomeReplies.h"
 #include "host/request/CommandJournal.h"
 
@@ -57,7 +57,7 @@ private:
 
     const Services services_;
     OutcomeReplies replies_;
-    CommandBatches batches_;
+    NewMessages messages_;
 };
 
 } // namespace korvo::host

@@ -1,11 +1,11 @@
 #include "host/live/delivery/SessionInput.h"
 
 #include "host/live/InputDelivery.h"
+#include "host/live/LiveServices.h"
 #include "host/live/LiveSession.h"
 #include "host/live/delivery/InputSettlement.h"
 #include "host/live/delivery/InputWriter.h"
 #include "host/live/delivery/QueuedWork.h"
-#include "host/live/delivery/TimedStage.h"
 
 namespace korvo::host {
 namespace {
@@ -18,25 +18,25 @@ Outcome settleDoubt(Reservations& reservations, std::int64_t now)
     return reservations.isHolding() ? Outcome(Error::StorageBusy) : Outcome();
 }
 
+Outcome moveInput(LiveServices& services, LiveSession& session, std::int64_t now)
+{
+    const Outcome built = buildPrompt(services, session);
+    pushInputDelivery(services, session, now);
+    const InputDelivery& delivery = *session.delivery;
+    if (delivery.isDone() && !delivery.isBeingSettled && now >= delivery.settledFrom)
+        services.settlements->add(settlementOf(services, session));
+    return built;
+}
+
 } // namespace
 
 Outcome stepSessionInput(LiveServices& services, LiveSession& session, std::int64_t now)
 {
     TRY(settleDoubt(services.reservations, now));
     TRY(carryOutControls(services, session));
-    if (session.delivery) {
-        const Outcome built = buildPrompt(services, session);
-        pushInputDelivery(services, session, now);
-        TRY(built);
-        if (!session.delivery->isDone())
-            return {};
-        const Moment moment = TRY(momentOf(services));
-        TRY(timeStage(services, Stage::settle, [&] { return settleInput(services, session, moment); }));
-    }
-    TRY(dispatchQueuedWork(services, session));
-    if (session.delivery)
-        pushInputDelivery(services, session, now);
-    return {};
+    if (!session.delivery)
+        TRY(dispatchQueuedWork(services, session));
+    return session.delivery ? moveInput(services, session, now) : Outcome();
 }
 
 bool hasOpenInput(const LiveSession& session)
@@ -51,8 +51,10 @@ bool waitsForRoom(const LiveSession& session)
 
 std::optional<std::int64_t> inputDeadline(const LiveSession& session)
 {
-    const bool isWaiting = session.delivery && session.delivery->after && !session.delivery->isDone();
-    return isWaiting ? std::optional(session.delivery->deliverBy) : std::nullopt;
+    const InputDelivery* delivery = session.delivery.get();
+    if (!delivery || !delivery->after || delivery->isBeingSettled)
+        return std::nullopt;
+    return delivery->isDone() ? delivery->settledFrom : delivery->deliverBy;
 }
 
 } // namespace korvo::host
