@@ -12,6 +12,12 @@ void addFollowRoutes(Dispatcher& on, Followers& followers, const EventPages& pag
     on.serve(Method::SessionSync, [&](Call& call) { return replySessionSync(call, store, host, pages); });
     on.serve(Method::AttentionCleared, [&](Call& call) { return replyClearedAttention(call, store, host); });
 
+    // What clients tell sessions shows in lists before their agents say anything.
+    on.observe({.begins = [](const Call&) {}, .came = [&](const ServedRequest& request) {
+                    if (isCommand(request.method))
+                        followers.overviewChanged();
+                }});
+
     const auto follow = [&](Method method, Result<Answer> (Followers::*request)(Call&)) {
         on.serve(method, [&followers, request](Call& call) { return (followers.*request)(call); });
     };

@@ -1,25 +1,15 @@
+#include "base/testing/Flushes.h"
 #include "base/testing/SettableClock.h"
 #include "core/records/fleet/FleetPage.h"
 #include "core/records/replica/Replica.h"
 #include "core/testing/LocalClient.h"
-#include "host/platform/Sockets.h"
-#include "host/request/OwnerConfirmations.h"
-#include "host/request/SessionReference.h"
-#include "host/request/figures/ServiceFigures.h"
-#include "host/request/figures/StageTimes.h"
-#include "host/serve/Clients.h"
-#include "host/serve/Dispatcher.h"
-#include "host/serve/FollowRoutes.h"
-#include "host/session/Access.h"
+#include "host/serve/testing/FollowedHost.h"
 #include "host/session/Attention.h"
-#include "host/session/SessionProcesses.h"
 #include "host/session/testing/SessionTest.h"
-#include "host/store/Durability.h"
-#include "host/view/follow/Followers.h"
 #include "host/view/testing/AppReaders.h"
 #include "host/view/testing/StoredEvents.h"
 
-#include <future>
+#include <semaphore>
 
 namespace korvo::host {
 namespace {
@@ -67,33 +57,10 @@ private:
 // Clients on a real socket, and a store that is written to by the loop that serves them.
 class FollowingTest : public testing::SessionTest {
 protected:
-    FollowingTest()
-    {
-        addFollowRoutes(dispatcher, followers, pages, *store, host);
-        clients.emplace(services, Clients::Identify());
-        EXPECT_TRUE(clients->acceptFrom(listener.get(), Requester::Road::local));
-        auto own = Store::open(database, Store::Access::readWrite).value();
-        EXPECT_TRUE(database.durability().start(std::move(own), [this] { loop->post([this] { clients->storeMoved(); }); }));
-        thread = std::jthread([this] { EXPECT_TRUE(loop->run()); });
-    }
-
-    ~FollowingTest() override
-    {
-        database.durability().stop();
-        loop->post([this] { loop->stop(); });
-        thread.join();
-        clients.reset();
-    }
-
     template <class Function>
     void onLoop(Function function)
     {
-        std::promise<void> done;
-        loop->post([&] {
-            function();
-            done.set_value();
-        });
-        done.get_future().get();
+        served.onLoop(std::move(function));
     }
 
     void write(std::int64_t events, Bytes data = {})
@@ -124,30 +91,8 @@ protected:
     const HostId host = session.host;
     const std::string path = folder / "host.sock";
     korvo::testing::SettableClock clock;
-    std::unique_ptr<EventLoop> loop = std::move(EventLoop::open(clock).value());
-    FileDescriptor listener = std::move(korvo_host_listen(path).value());
-    Dispatcher dispatcher{clock};
-    SessionProcesses processes;
-    OwnerConfirmations confirmations;
-    OwnerAppRule ownerApp;
-    Access access{{*store, host, processes, confirmations, ownerApp}};
-    ByteFigures bytes;
-    StageTimes times;
-    EventPages pages{*store, clock, bytes, times};
-    std::optional<Clients> clients;
-    Followers followers{{.loop = *loop,
-                         .sources = {*store, host, confirmations, access},
-                         .pages = pages,
-                         .listSessions = [](Call&) -> Result<Answer> {
-                             return Answer(std::string_view(R"({"id":"a","ok":true,"sessions":[]})"));
-                         },
-                         .wake = [this](std::uint64_t connection) { clients->newsCame(connection); }}};
-    ClientServices services{.loop = *loop,
-                            .clock = clock,
-                            .dispatcher = dispatcher,
-                            .durability = database.durability(),
-                            .followers = &followers};
-    std::jthread thread;
+    testing::FollowedHost served{*store, host, path, clock};
+    Followers& followers = served.followers;
 };
 
 TEST_F(FollowingTest, BringsEachEventToEachFollowerOnceAndInOrder)
@@ -177,15 +122,20 @@ TEST_F(FollowingTest, BringsEachEventToEachFollowerOnceAndInOrder)
     }
 }
 
-TEST_F(FollowingTest, LetsWhoCatchesUpAskForOtherThingsAndLeave)
+TEST_F(FollowingTest, LetsWhoCatchesUpLeave)
 {
-    write(50'000, ByteVector(1'000));
+    write(5'000, ByteVector(1'000)); // far more than the socket holds
     Reader reader(path, session);
     reader.client.call(subscription(0));
-    EXPECT_EQ(reader.client.call(R"({"id":"b","op":"session.unsubscribe"})"), R"({"id":"b","ok":true})");
-    EXPECT_EQ(reader.client.call(R"({"id":"c","op":"session.unsubscribe"})"), R"({"id":"c","ok":true})");
+    reader.client.send(R"({"id":"b","op":"session.unsubscribe"})");
+    std::optional<LocalClient::Message> message;
+    while ((message = reader.client.receive()) && message->kind == eventKind)
+        EXPECT_TRUE(reader.take(*message));
+    EXPECT_EQ(message->payload, R"({"id":"b","ok":true})");
+    EXPECT_LT(reader.cursor(), 5'000u);
     write(1);
-    EXPECT_EQ(reader.client.call(R"({"id":"d","op":"attention.unsubscribe"})"), R"({"id":"d","ok":true})");
+    reader.client.send(R"({"id":"c","op":"session.unsubscribe"})");
+    EXPECT_EQ(reader.client.receive()->payload, R"({"id":"c","ok":true})") << "and no event before it";
 }
 
 TEST_F(FollowingTest, TellsFollowersOnceThatTheyCantGoOn)
@@ -353,6 +303,28 @@ TEST_F(AttentionFeedTest, SaysThatTheHostLivesAsOftenAsAsked)
         EXPECT_EQ(sign->correlation, subscribed);
         EXPECT_EQ(sign->payload, fmt::format(R"({{"alive":{}000,"every_ms":10000}})", second));
     }
+}
+
+TEST_F(AttentionFeedTest, SaysSoWhileNewsWaitForASlowDisk)
+{
+    LocalClient client(path);
+    client.call(R"({"id":"a","op":"attention.subscribe","alive_every_ms":1000})");
+    nextPage(client);
+    client.call(subscription(0));
+
+    std::binary_semaphore disk(0);
+    const korvo::testing::Flushes slow([&](int file) {
+        disk.acquire();
+        disk.release();
+        return korvo::testing::Flushes::reallyFlush(file);
+    });
+    write(1);
+    pass(1'000);
+    EXPECT_TRUE(client.receive()->payload.starts_with(R"({"alive":2000,)"));
+    pass(1'000);
+    EXPECT_TRUE(client.receive()->payload.starts_with(R"({"alive":3000,)"));
+    disk.release();
+    EXPECT_EQ(client.receive()->kind, eventKind);
 }
 
 TEST_F(AttentionFeedTest, BringsTheFirstListOfSessionsAlong)

@@ -21,12 +21,25 @@ constexpr std::size_t longestCapability = 64;
 
 // In the order of the protocol's whole list, of which a host offers what it can do from end to end.
 constexpr auto capabilities = std::to_array<std::string_view>({
+    "session_list_seek_v1",
+    "session_event_pages_v1",
+    "attention_bootstrap_v1",
+    "fleet_heads_v1",
+    "sync_binary_v1",
     "durable_receipts",
+    "session_history",
+    "stream_v1",
+    "subscriptions",
     "envelope_v1",
+    "attention_outbox",
     "receipt_wait",
+    "attention_scope",
     "provider_models_v1",
+    "overview_pages_v1",
     "compatibility_v1",
     "api_discovery_v1",
+    "session_runs_v1",
+    "session_origin_v1",
 });
 
 // Services that need a relay.
