@@ -20,8 +20,8 @@ Result<FileDescriptor> openAssetsFolder(int stateFolder);
 // For reading and writing. Besides the above, what `decodeAsset` says of the descriptor.
 Result<FileDescriptor> openAssetFile(int assetsFolder, const AssetDescriptor& asset, Missing missing);
 
-// Hands out every asset that has a file, in the order of their ids, for a copy of the host. `BackupAssetBusy` as long as
-// one is being brought in or thrown away, `CorruptStorage`.
+// Hands out every asset that has a file, in the order of their ids, for a copy of the host. `BackupAssetBusy` as long
+// as one is being brought in or thrown away, `CorruptStorage`.
 Outcome forEachStoredAsset(Store& store, const std::function<Outcome(const StoredAsset&)>& take);
 
 } // namespace korvo::host

@@ -59,7 +59,8 @@ constexpr auto members(Record<AttentionItem>)
 Result<std::vector<std::int64_t>> findOpenAttention(Store& store, std::int64_t after,
                                                     const std::optional<core::SessionTarget>& scope = {});
 
-// Reads items one by one. It remembers what it has found out about their sessions, so use one for a list, and no longer.
+// Reads items one by one. It remembers what it has found out about their sessions, so use one for a list, and no
+// longer.
 class AttentionItems {
 public:
     AttentionItems(Store& store, const HostId& host) : store_(store), host_(host.text()) {}

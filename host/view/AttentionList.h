@@ -15,8 +15,8 @@ struct AttentionSources {
     const Access& access;
 };
 
-// What wants the person in all sessions, oldest first, at most 128 at a time; the owner also learns what waits for their
-// word. `InvalidCursor`; `OverviewChanged` for a client that holds another revision of the overview.
+// What wants the person in all sessions, oldest first, at most 128 at a time; the owner also learns what waits for
+// their word. `InvalidCursor`; `OverviewChanged` for a client that holds another revision of the overview.
 Result<Answer> listAttention(Call& call, const AttentionSources& sources);
 
 } // namespace korvo::host

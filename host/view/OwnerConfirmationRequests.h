@@ -19,7 +19,8 @@ Result<Answer> confirmForOwner(const Call& call, OwnerConfirmations& confirmatio
 // Declines for the owner, by `confirmation_id`; or the requester gives up, by `owner_confirmation`.
 Result<Answer> declineOwnerConfirmation(const Call& call, OwnerConfirmations& confirmations, const Access& access);
 
-// A list of what waits for the owner's word, for replies that tell of it beside other things. Only the owner may see it.
+// A list of what waits for the owner's word, for replies that tell of it beside other things. Only the owner may see
+// it.
 void writeOwnerConfirmations(json::Writer& writer, const OwnerConfirmations& confirmations, std::int64_t now);
 
 // The requester learns what the owner said, as soon as they say it, at the latest after `wait_ms` or three seconds.

@@ -17,7 +17,8 @@ std::optional<std::string> readSmallFile(const std::string& path, std::size_t li
 // The beginning of a file in an open folder, also through a link. None when it can't be read.
 std::optional<std::string> readFileHead(int folder, const char* name, std::size_t most);
 
-// The commands that a project has for its workspaces: when one was made, before one goes, and which files it takes along.
+// The commands that a project has for its workspaces: when one was made, before one goes, and which files it takes
+// along.
 struct WorkspaceScripts {
     std::optional<std::string> setup;
     std::optional<std::string> teardown;

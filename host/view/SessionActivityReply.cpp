@@ -18,7 +18,8 @@ constexpr Sql selectOutput =
     "SELECT sequence,data FROM events WHERE session=? AND incarnation=? AND sequence<? AND kind='terminal' ORDER BY "
     "sequence DESC LIMIT ?";
 constexpr Sql selectProvider = "SELECT provider FROM sessions WHERE id=?";
-constexpr Sql selectDecision = "SELECT state,decision FROM provider_requests WHERE session=? AND incarnation=? AND id=?";
+constexpr Sql selectDecision =
+    "SELECT state,decision FROM provider_requests WHERE session=? AND incarnation=? AND id=?";
 
 constexpr std::size_t largestListed = 1'048'576;
 constexpr std::size_t readForPage = 524'288;
@@ -59,7 +60,7 @@ Result<Answer> listLatest(const Call& call, const Run& run)
     return Reply(call).member("target", run.target).member("activity", activity).finish();
 }
 
-// What of a record tells whether the view "tools" shows it.
+// What of a record tells whether the view "tools" shows it, as it does every approval.
 struct RecordHead {
     ProviderRecordKind kind{};
     std::optional<RequestOutcome> outcome;
@@ -75,7 +76,6 @@ constexpr auto members(Record<RecordHead>)
 bool isOfTools(const RecordHead& head)
 {
     switch (head.kind) {
-    case ProviderRecordKind::Approval:
     case ProviderRecordKind::ApprovalCancelled:
     case ProviderRecordKind::ToolCall:
     case ProviderRecordKind::ToolResult:
@@ -111,8 +111,10 @@ Outcome writeRecords(json::Writer& writer, std::string_view data, bool onlyTools
         }
         const auto head = TRY(json::read<RecordHead>(
             record, arena, {.accept = Accept::UnknownMembers | Accept::EnumerationNumbers | Accept::BytesAsText}));
-        if (isOfTools(head))
-            writer.raw(head.kind == ProviderRecordKind::Approval ? TRY(withDecision(record, head, run, arena)) : record);
+        if (head.kind == ProviderRecordKind::Approval)
+            writer.raw(TRY(withDecision(record, head, run, arena)));
+        else if (isOfTools(head))
+            writer.raw(record);
     }
     writer.endArray();
     return {};
@@ -139,37 +141,47 @@ Result<PageWish> pageWish(const HostRequest& request)
     return PageWish{before, limit, request.view == ReadView::Tools};
 }
 
-// However large a stored row is, a page has room for one: else nobody would ever get past it.
+// What there is to page through, newest first: the number of each row and its data.
+Result<StoreStatement> selectRows(const Run& run, const PageWish& wish, bool isOutput)
+{
+    const std::int64_t oneMore = static_cast<std::int64_t>(wish.limit) + 1;
+    return run.store.prepare(isOutput ? selectOutput : selectRecords, run.target.session, run.target.incarnation,
+                             wish.before, oneMore);
+}
+
+// The number of the last row on the page, when older ones follow. However large a row is, a page has room for one: else
+// nobody would ever get past it.
+Result<std::optional<std::int64_t>> writePage(json::Writer& writer, const Run& run, const PageWish& wish, bool isOutput,
+                                              Arena& arena)
+{
+    auto row = TRY(selectRows(run, wish, isOutput));
+    std::optional<std::int64_t> last;
+    std::size_t size = 0;
+    for (std::size_t count = 0; TRY(row.step()); ++count) {
+        const std::string_view data = row.columnText(1);
+        size += data.size();
+        if (count == wish.limit || (last && size > readForPage))
+            return last;
+        last = row.columnInteger(0);
+        writer.beginObject().member("sequence", *last);
+        if (isOutput)
+            writer.member("kind", "terminal").member("data", data);
+        else
+            TRY(writeRecords(writer.key("events"), data, wish.onlyTools, run, arena));
+        writer.endObject();
+    }
+    return std::nullopt;
+}
+
 Result<Answer> pageBack(const Call& call, const Run& run, const PageWish& wish)
 {
+    const bool isOutput = TRY(isTerminal(run));
     Reply reply(call);
-    reply.member("target", run.target);
-    json::Writer& writer = reply.writer();
+    json::Writer& writer = reply.member("target", run.target).writer();
     writer.key("page").beginArray();
-
-    const bool hasOutput = TRY(isTerminal(run));
     std::optional<std::int64_t> next;
-    if (!hasOutput || !wish.onlyTools) {
-        auto row = TRY(run.store.prepare(hasOutput ? selectOutput : selectRecords, run.target.session,
-                                         run.target.incarnation, wish.before, static_cast<std::int64_t>(wish.limit) + 1));
-        std::int64_t last = 0;
-        std::size_t size = 0;
-        for (std::size_t count = 0; TRY(row.step()); ++count) {
-            const std::string_view data = row.columnText(1);
-            size += data.size();
-            if (count == wish.limit || (count != 0 && size > readForPage)) {
-                next = last;
-                break;
-            }
-            last = row.columnInteger(0);
-            writer.beginObject().member("sequence", last);
-            if (hasOutput)
-                writer.member("kind", "terminal").member("data", data);
-            else
-                TRY(writeRecords(writer.key("events"), data, wish.onlyTools, run, call.arena));
-            writer.endObject();
-        }
-    }
+    if (!isOutput || !wish.onlyTools)
+        next = TRY(writePage(writer, run, wish, isOutput, call.arena));
     writer.endArray();
     if (next)
         reply.member("next_before", *next);

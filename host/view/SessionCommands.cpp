@@ -199,7 +199,8 @@ void addCommandFiles(SlashCommands& list, std::size_t most, std::string_view bas
     });
 }
 
-SlashCommands findCommands(std::string_view provider, std::string_view project, std::string_view home, std::size_t most)
+SlashCommands findCommands(std::string_view provider, std::string_view project, std::string_view home,
+                           std::size_t most)
 {
     SlashCommands found;
     for (const CommandFolder& folder : folders) {

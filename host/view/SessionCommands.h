@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-// The slash commands that a person can give an agent: what it announces itself, and the skills and command files that it
-// would find on disk.
+// The slash commands that a person can give an agent: what it announces itself, and the skills and command files that
+// it would find on disk.
 namespace korvo::host {
 
 struct SlashCommand {
@@ -35,6 +35,7 @@ void addSkills(SlashCommands& list, std::size_t most, std::string_view base, std
 void addCommandFiles(SlashCommands& list, std::size_t most, std::string_view base, std::string_view folder);
 
 // All that an agent of this kind finds in its project and in the person's home, which may be unknown. Only for workers.
-SlashCommands findCommands(std::string_view provider, std::string_view project, std::string_view home, std::size_t most);
+SlashCommands findCommands(std::string_view provider, std::string_view project, std::string_view home,
+                           std::size_t most);
 
 } // namespace korvo::host

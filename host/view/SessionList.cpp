@@ -90,7 +90,8 @@ Result<Answer> findByPrefix(const Call& call, const SessionSources& sources, std
     auto found = TRY(sources.store.prepare(selectByPrefix, prefix, behind));
     if (!TRY(found.step()))
         return Error::SessionNotFound;
-    const CurrentSession target{sources.host.text(), std::string(found.columnText(0)), std::string(found.columnText(1))};
+    const CurrentSession target{sources.host.text(), std::string(found.columnText(0)),
+                                std::string(found.columnText(1))};
     if (TRY(found.step()))
         return Error::AmbiguousSession;
     return Reply(call).member("target", target).finish();

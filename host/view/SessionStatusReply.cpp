@@ -22,8 +22,8 @@ constexpr Sql selectSession =
     "COALESCE(r.reviewed_version,'') FROM sessions s LEFT JOIN provider_sessions p ON p.session=s.id LEFT JOIN "
     "session_runs r ON r.incarnation=s.incarnation WHERE s.id=? AND s.incarnation=?";
 constexpr Sql selectNotices =
-    "SELECT id,sequence,COALESCE(summary,'') FROM attention INDEXED BY attention_open WHERE handled=0 AND session=? AND "
-    "incarnation=? AND kind='notify' ORDER BY id DESC LIMIT 32";
+    "SELECT id,sequence,COALESCE(summary,'') FROM attention INDEXED BY attention_open WHERE handled=0 AND session=? "
+    "AND incarnation=? AND kind='notify' ORDER BY id DESC LIMIT 32";
 
 constexpr std::size_t mostCommands = 128;
 constexpr std::size_t roomForOthers = 64; // beside what the agent announces

@@ -16,9 +16,9 @@
 
 #include <benchmark/benchmark.h>
 
-// A host that has been in use for long: 5,000 sessions, some with many settled requests, and 100,000 attentions of which
-// 1,000 still want the person. Replies have to stay far below the 50 milliseconds in which a list should be there, as
-// nothing else happens on the event loop meanwhile.
+// A host that has been in use for long: 5,000 sessions, some with many settled requests, and 100,000 attentions of
+// which 1,000 still want the person. Replies have to stay far below the 50 milliseconds in which a list should be
+// there, as nothing else happens on the event loop meanwhile.
 namespace korvo::host {
 namespace {
 

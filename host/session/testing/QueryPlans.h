@@ -28,8 +28,8 @@ public:
 
     void forget() { statements_.clear(); }
 
-    // The number of statements looked at. None may go through a whole table, unless a step of its plan begins with one of
-    // these: what they go through is always short.
+    // The number of statements looked at. None may go through a whole table, unless a step of its plan begins with one
+    // of these: what they go through is always short.
     std::size_t expectIndexes(const std::vector<std::string>& shortScans)
     {
         const std::set<std::string> all = std::exchange(statements_, {});

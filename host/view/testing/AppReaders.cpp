@@ -242,7 +242,8 @@ struct Notice {
 };
 constexpr auto members(Record<Notice>)
 {
-    return record(required("id", &Notice::id), required("sequence", &Notice::sequence), required("text", &Notice::text));
+    return record(required("id", &Notice::id), required("sequence", &Notice::sequence),
+                  required("text", &Notice::text));
 }
 
 struct Reply {
@@ -310,8 +311,8 @@ public:
     std::optional<Type> read()
     {
         json::Fault fault;
-        const auto value = json::read<Type>(
-            text_, arena_, {.accept = Accept::UnknownMembers | Accept::NullAsAbsent | Accept::NumbersAsText, .fault = &fault});
+        constexpr Accept accept = Accept::UnknownMembers | Accept::NullAsAbsent | Accept::NumbersAsText;
+        const auto value = json::read<Type>(text_, arena_, {.accept = accept, .fault = &fault});
         if (value)
             return *value;
         fault_ = fmt::format("{} at {}: {}", errorName(value.error()), fault.member,
@@ -344,7 +345,8 @@ void checkSession(Reading& reading, const Session& session, const HostId& host)
 
 void checkSessions(Reading& reading, const Reply& reply, const AskedPage& asked)
 {
-    reading.expect(reply.succeeded && reply.sessions && reply.sessions->size() <= mostOnPage, "not 128 sessions or fewer");
+    reading.expect(reply.succeeded && reply.sessions && reply.sessions->size() <= mostOnPage,
+                   "not 128 sessions or fewer");
     std::set<std::string> seen;
     for (const Session& session : reading.isGood() ? *reply.sessions : std::vector<Session>()) {
         checkSession(reading, session, asked.host);
