@@ -114,6 +114,7 @@ LiveSession& LiveSessions::add(std::unique_ptr<LiveSession> session)
     byRun_[target.incarnation] = &place;
     latest_[target.session] = &place;
     makeDue(place);
+    korvo_host_spawn_reap_cancelled(); // of starts that came to nothing
     return *place.session;
 }
 

@@ -17,6 +17,7 @@
 #include "host/store/Schema.h"
 
 #include <filesystem>
+#include <fstream>
 #include <gmock/gmock.h>
 #include <sys/socket.h>
 
@@ -53,7 +54,10 @@ protected:
         const core::SessionTarget session = target(++started);
         const std::string id = session.session.text();
         const std::string program = folder / ("agent" + std::to_string(started)).c_str();
-        korvo::testing::putStandInAgent(program, script);
+        if (script.starts_with("#!"))
+            writeProgram(program, script);
+        else
+            korvo::testing::putStandInAgent(program, script);
 
         const std::string command = fmt::format("start{}", started);
         inTransaction([&]() -> Outcome {
@@ -88,6 +92,12 @@ protected:
                    database.durability().current());
         sessions.add(std::move(live));
         return session;
+    }
+
+    static void writeProgram(const std::string& path, std::string_view text)
+    {
+        std::ofstream(path) << text;
+        std::filesystem::permissions(path, std::filesystem::perms::owner_all);
     }
 
     void until(const std::function<bool()>& isDone)
@@ -344,6 +354,36 @@ TEST_F(LiveSessionsTest, ALineOfManyMegabytesPasses)
     until([&] { return finishedTurns() == 1; });
     EXPECT_THAT(history(session), HasSubstr(R"("provider_record_bytes":5000)"));
     EXPECT_EQ(rows("SELECT partial FROM runtime_checkpoints"), "-");
+}
+
+TEST_F(LiveSessionsTest, TellsOfAVersionThatNobodyHasReviewed)
+{
+    const auto session = start(claudeGreeting);
+    LiveSession& live = *sessions.find(session);
+    live.slot.agent->unqualified = true;
+    live.runtime.version = "9.1";
+    live.runtime.reviewedVersion = "2.1";
+    until([&] { return live.isVersionTold; });
+    EXPECT_THAT(history(session), HasSubstr("Claude Code 9.1 is newer than the version Korvo reviewed (2.1)."));
+}
+
+TEST_F(LiveSessionsTest, KillsAnAgentThatDoesNotWantToStop)
+{
+    const auto session = start(R"(#!/bin/sh
+trap '' TERM
+read greeting
+echo '{"type":"control_response","response":{"subtype":"success","request_id":"korvo-initialize-v1","response":{}}}'
+while :; do sleep 1; done
+)");
+    until([&] { return receipt("start1") == "dispatched "; });
+    LiveSession& live = *sessions.find(session);
+    ASSERT_TRUE(stopAgent(live, loop->now()));
+    ASSERT_TRUE(stopAgent(live, loop->now() + seconds(1))) << "it gets no more time by that";
+    EXPECT_EQ(live.killedAt, loop->now() + seconds(2));
+    clock.advance(2'000);
+    untilEnded(session);
+    EXPECT_EQ(end(session), "stop_requested;0;0;");
+    EXPECT_EQ(rows("SELECT exit_status FROM sessions"), "137");
 }
 
 } // namespace
