@@ -1,5 +1,6 @@
 #include "host/serve/Client.h"
 
+#include "base/LatencyHistogram.h"
 #include "base/Secret.h"
 #include "host/request/HostEvent.h"
 #include "host/request/HostRequest.h"
@@ -115,7 +116,7 @@ void Client::sendPage()
         waitForMore();
         return;
     }
-    outgoing_ = Outgoing{envelopeOf(*page), page->correlation, {}, std::nullopt};
+    outgoing_ = Outgoing{envelopeOf(*page), page->correlation, {}, std::nullopt, page->since};
     if (!services_.durability.isDurableOrWake(page->generation)) {
         outgoing_->awaitedChanges = page->generation;
         deadline_.cancel(); // a slow disk isn't the client's fault
@@ -307,6 +308,8 @@ void Client::send()
         end();
         return;
     case Wire::State::whole:
+        if (services_.deliveries && outgoing_->newsSince != 0)
+            services_.deliveries->add(outgoing_->newsSince, services_.clock.monotonicNanoseconds());
         wipe(outgoing_->envelope);
         outgoing_.reset();
         if (answered_) {

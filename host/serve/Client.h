@@ -11,6 +11,10 @@
 #include <optional>
 #include <string>
 
+namespace korvo {
+struct LatencyHistogram;
+}
+
 namespace korvo::host {
 
 class Dispatcher;
@@ -30,6 +34,7 @@ struct ClientServices {
 
     // None for a host that has nothing to follow.
     Followers* followers = nullptr;
+    LatencyHistogram* deliveries = nullptr; // how long it takes from a session's event to those who follow it
 };
 
 // One connection and the request that is under way on it. Requests are served one after the other, each whole. While
@@ -79,6 +84,7 @@ private:
         Correlation correlation;
         std::string request;                         // the id that it answers
         std::optional<std::uint64_t> awaitedChanges; // none: it may leave
+        std::int64_t newsSince = 0;                  // see Push::since
     };
 
     // A handler has given its word.

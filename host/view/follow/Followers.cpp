@@ -68,7 +68,7 @@ void Followers::sessionChanged(const core::SessionTarget& session)
     const std::int64_t now = services_.loop.now();
     for (auto& [connection, follower] : followers_) {
         if (follower.session)
-            follower.session->sessionChanged(session.session, generation());
+            follower.session->sessionChanged(session.session, now, generation());
         if (follower.fleet)
             follower.fleet->sessionChanged(session.session, now, generation());
     }

@@ -16,6 +16,9 @@ struct Push {
 
     // The commit that it tells of. It leaves only when that is on disk.
     std::uint64_t generation = 0;
+
+    // When it became news, in monotonic nanoseconds; 0 for what is old.
+    std::int64_t since = 0;
 };
 
 // When something that a client follows has more to say: a monotonic time, or one of these.

@@ -16,11 +16,13 @@ Result<std::string_view> writeWrongTarget(Arena& arena, const core::SessionTarge
 
 } // namespace
 
-void SessionFeed::sessionChanged(const SessionId& session, std::uint64_t generation)
+void SessionFeed::sessionChanged(const SessionId& session, std::int64_t now, std::uint64_t generation)
 {
     if (session != session_.session)
         return;
     generation_ = generation;
+    if (!mayHaveMore_)
+        newsSince_ = now;
     mayHaveMore_ = true;
 }
 
@@ -47,7 +49,8 @@ Result<std::optional<Push>> SessionFeed::next(const EventPages& pages, Arena& ar
     return Push{.kind = Push::Kind::events,
                 .correlation = correlation_,
                 .payload = asText(page->batch),
-                .generation = generation_};
+                .generation = generation_,
+                .since = std::exchange(newsSince_, 0)};
 }
 
 } // namespace korvo::host

@@ -15,7 +15,7 @@ public:
     }
 
     // Of any session, after this commit.
-    void sessionChanged(const SessionId& session, std::uint64_t generation);
+    void sessionChanged(const SessionId& session, std::int64_t now, std::uint64_t generation);
 
     std::int64_t due() const { return mayHaveMore_ ? atOnce : never; }
 
@@ -34,6 +34,7 @@ private:
     Correlation correlation_;
     std::uint64_t generation_; // of the latest commit that told something of the session
     bool mayHaveMore_ = true;
+    std::int64_t newsSince_ = 0; // of the next page, unless the client is still catching up
     bool hasEnded_ = false;
 };
 
