@@ -8,10 +8,11 @@
 namespace korvo::host {
 namespace {
 
+// An agent that has been given a later turn is over all earlier ones.
 constexpr Sql selectUncertain =
-    "SELECT id FROM commands WHERE session=? AND incarnation=? AND state='uncertain' AND op IN "
-    "('session.start','session.resume','session.message','session.answer','session.approve','session.deny',"
-    "'session.configure','session.interrupt','session.permission')";
+    "SELECT id FROM commands WHERE session=?1 AND incarnation=?2 AND state='uncertain' AND (op IN ('session.answer',"
+    "'session.approve','session.deny','session.configure','session.interrupt') OR (id=?3 AND op IN ('session.start',"
+    "'session.resume','session.message')))";
 
 bool isReplyTo(const ProviderRecord& record, std::string_view command)
 {
@@ -44,7 +45,7 @@ Result<bool> proveArrival(Store& store, const LiveSession& session, std::span<co
     std::vector<std::string> proven;
     bool isSettled = true;
     {
-        auto commands = TRY(store.prepare(selectUncertain, id, incarnation));
+        auto commands = TRY(store.prepare(selectUncertain, id, incarnation, session.runtime.turn));
         while (TRY(commands.step())) {
             if (proves(commands.columnText(0)))
                 proven.emplace_back(commands.columnText(0));
