@@ -2,6 +2,7 @@
 
 #include "host/ingest/CheckpointTracker.h"
 #include "host/ingest/TurnMoves.h"
+#include "host/session/testing/QueryPlans.h"
 
 // What agents write becomes lasting, each piece once and whole.
 namespace korvo::host {
@@ -172,6 +173,21 @@ TEST_F(IngestedOutput, EndsWithItsAgent)
     EXPECT_EQ(readCheckpointTracker(*store, keys, session).value(), slot.agent->tracker);
 }
 
+
+TEST_F(IngestedOutput, FindsEverythingByAnIndex)
+{
+    slot.lastSequence = 16'384; // so that the oldest records go
+    testing::QueryPlans plans(*store);
+    prompt("first");
+    say("e1", "I look");
+    for (int request = 1; request <= 17; ++request)
+        ask(fmt::format("r{}", request));
+    endTurn();
+    // The sessions above this one, devices that are told of things, and the settings of the search index.
+    EXPECT_GT(plans.expectIndexes({"SCAN up", "SCAN p", "SCAN d", "SCAN CONSTANT ROW", "SCAN main.search_messages_config"}),
+              40u);
+    store->runScript("DELETE FROM events").value();
+}
 
 } // namespace
 } // namespace korvo::host

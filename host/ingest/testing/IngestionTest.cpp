@@ -1,6 +1,6 @@
 #include "host/ingest/testing/IngestionTest.h"
 
-#include "core/records/stream/RecordStream.h"
+#include "core/records/projection/Projection.h"
 #include "host/session/SessionState.h"
 #include "host/session/SessionTransitions.h"
 #include "host/store/Schema.h"
@@ -11,9 +11,13 @@ namespace {
 // As the clients' library takes records, with the items that it makes of them.
 class Client final : public core::RecordTaker {
 public:
-    explicit Client(const core::SessionTarget& session) : session_(session) {}
+    explicit Client(const core::SessionTarget& session) : session_(session) { conversation_.reset(session, 0); }
 
-    Outcome follow(const core::SessionEvent& event) { return stream_.follow(event, 64, *this); }
+    Outcome follow(const core::SessionEvent& event)
+    {
+        TRY(stream_.follow(event, 64, *this));
+        return conversation_.feed(event, 1000);
+    }
 
     Outcome take(const ProviderRecord& record, Arena&) override
     {
@@ -35,11 +39,12 @@ public:
 private:
     const core::SessionTarget session_;
     core::RecordStream stream_{*std::pmr::new_delete_resource()};
+    core::Projection conversation_{*std::pmr::new_delete_resource()};
 };
 
 } // namespace
 
-IngestionTest::IngestionTest() : ingestion({*store, keys, random, session.host, "/state"})
+IngestionTest::IngestionTest() : ingestion({*store, keys, random, session.host, "/state", true, {.olderDevices = true}})
 {
     createSearchTable(*store);
 }

@@ -11,6 +11,7 @@ namespace korvo::host::testing {
 class IngestionTest : public RecordTest {
 protected:
     IngestionTest();
+    void TearDown() override { events(); } // whatever was stored, clients must be able to read it
     void start(AgentKind agent = AgentKind::Claude);
 
     // The last update stays in `update`. "" or the error's name.
