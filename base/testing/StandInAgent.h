@@ -16,6 +16,9 @@ namespace korvo::testing {
 //     > {"chunk":${count}}
 //     end
 //     ! low on memory              writes a line to standard error
+//     connect /…/agent.sock        connects to a host, anew each time
+//     ask {"id":"1","op":"hello"}  asks it, and has the reply for `take` as if it had read that line
+//     leave                        goes on as a process that has left its parent and its login session
 //     exit 3
 //
 //     [--version]                  what follows is for starts with this argument, what stands before for all others

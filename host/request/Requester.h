@@ -18,8 +18,14 @@ struct AgentIdentity {
 
 // What access rules have found out about a connection, or granted it, so far.
 struct AccessMemory {
-    // Whether the owner's app is at the other end, which takes long to find out.
+    // Whether the owner's app is at the other end, which takes long to find out, and for which of its keys.
     std::optional<bool> isOwnerApp;
+    std::uint32_t judgedForKey = 0;
+
+    std::optional<std::array<Byte, 32>> challenge; // for the owner's app to sign
+    std::optional<std::uint32_t> provenKey;        // that it has signed with
+
+    bool agentRefused = false; // it showed a token that wasn't its own, and is heard no more
 
     // The request that the owner has confirmed and that was let through: it may come again as long as it is held up.
     std::optional<std::array<Byte, 32>> confirmed;
@@ -46,9 +52,8 @@ struct Requester {
     std::int32_t process = 0;
     std::uint64_t processStart = 0;
 
-    // The agent that it runs for: found among its ancestors, or shown by its token.
+    // The agent that it runs for, found among its ancestors.
     std::optional<AgentIdentity> agent;
-    bool agentRefused = false; // it showed a token that wasn't its own
 
     // May come from an agent that has hidden its origin; `originDetached` when it was known by its control group alone.
     bool limited = false;

@@ -89,6 +89,8 @@ Outcome Daemon::addServices()
     };
     commands_.emplace(store, host);
     access_.emplace(Access::Services{store, host, sessions_, confirmations_, ownerApp_});
+    TRY(loadOwnerAppKey(store, ownerApp_));
+    ownerAppProof_.emplace(OwnerAppProof::Services{store, host, random_, *access_, ownerApp_});
     dispatcher_.emplace(clock_);
     pages_.emplace(store, clock_, serviceFigures_.bytes, requestFigures_.stages());
     followers_.emplace(Followers::Services{

@@ -14,6 +14,7 @@
 #include "host/serve/RunningSessions.h"
 #include "host/serve/SleepGuard.h"
 #include "host/session/Access.h"
+#include "host/session/OwnerAppProof.h"
 #include "host/session/SessionProcesses.h"
 #include "host/state/DaemonOptions.h"
 #include "host/state/HostState.h"
@@ -84,6 +85,7 @@ private:
     OwnerAppRule ownerApp_;
     std::optional<CommandJournal> commands_;
     std::optional<Access> access_;
+    std::optional<OwnerAppProof> ownerAppProof_;
     std::optional<EventPages> pages_;
     std::optional<Followers> followers_;
     EventLoop::Timer pruning_;

@@ -3,6 +3,7 @@
 #include "host/request/HostRequest.h"
 #include "host/request/HostSettings.h"
 #include "host/serve/Daemon.h"
+#include "host/session/AgentToken.h"
 #include "host/view/CommandReceipt.h"
 #include "host/view/HostStatus.h"
 #include "host/view/OwnerConfirmationRequests.h"
@@ -50,7 +51,7 @@ void Daemon::addRoutes()
     Store& store = *store_->connection;
     on.serve(Method::Hello, [this, &store](Call& call) -> Result<Answer> {
         if (call.request.agentToken)
-            return Error::AgentRefused; // no agent was given one yet
+            TRY(checkAgentToken(call, store));
         call.requester.memory.needsNegotiation = true;
         greeting_.name = TRY(readComputerName(store));
         const Answer greeting = TRY(replyHello(call, greeting_));
@@ -77,6 +78,7 @@ void Daemon::addRoutes()
     on.serve(Method::CommandReceipt, [this, &store](Call& call) {
         return replyCommandReceipt(call, store, *commands_, dispatcher_->isInFlight);
     });
+    on.serve(Method::OwnerAppProve, [this](Call& call) { return ownerAppProof_->prove(call); });
     on.serve(Method::OwnerConfirmationList,
              [this](Call& call) { return listOwnerConfirmations(call, confirmations_, *access_); });
     on.serve(Method::OwnerConfirmationWait,

@@ -108,6 +108,8 @@ Result<bool> Access::wasStored(const Call& call)
 Outcome Access::judge(Call& call)
 {
     const Requester& requester = call.requester;
+    if (requester.memory.agentRefused)
+        return Error::AgentRefused;
     if (requester.device || requester.road == Requester::Road::remote)
         return judgeDevice(call);
     const MethodClass access = methodClass(call.request.op);
@@ -142,12 +144,16 @@ Outcome Access::judgeLocal(Call& call)
 
 Outcome Access::judgeOwnerApp(const Requester& requester) const
 {
-    if (!services_.ownerApp.isEnforced)
+    const OwnerAppRule& rule = services_.ownerApp;
+    if (!rule.isEnforced)
         return {};
-    auto& verdict = requester.memory.isOwnerApp;
-    if (!verdict)
-        verdict = services_.ownerApp.isOwnerApp(requester);
-    return *verdict ? Outcome() : Error::OwnerProofRequired;
+    AccessMemory& memory = requester.memory;
+    if (!memory.isOwnerApp || memory.judgedForKey != rule.keyRevision) {
+        const bool isProven = !rule.hasKey || memory.provenKey == rule.keyRevision;
+        memory.isOwnerApp = isProven && rule.isOwnerApp(requester);
+        memory.judgedForKey = rule.keyRevision;
+    }
+    return *memory.isOwnerApp ? Outcome() : Error::OwnerProofRequired;
 }
 
 bool Access::isOwner(const Requester& requester) const

@@ -19,6 +19,10 @@ struct OwnerAppRule {
     bool isEnforced = false; // only the owner's app may do it, or the owner has to confirm it
     std::function<bool(const Requester&)> isOwnerApp = isSignedOwnerApp;
 
+    // The app's own key, once it has one: then it has to prove on each connection that it holds it. See OwnerAppProof.h.
+    bool hasKey = false;
+    std::uint32_t keyRevision = 0; // raised with each key
+
     static bool isSignedOwnerApp(const Requester& requester);
 };
 
@@ -42,6 +46,9 @@ public:
     bool isOwner(const Requester& requester) const;
     bool mayDecide(const Requester& requester) const;
 
+    // Lets the call pass once with the owner's word, and asks them for it if it names a new confirmation.
+    Outcome askOwner(Call& call);
+
 private:
     Outcome judge(Call& call);
     Outcome judgeLocal(Call& call);
@@ -49,7 +56,6 @@ private:
     Outcome judgeDevice(Call& call);
     Outcome judgeDeviceReceipt(Call& call, const RemoteDevice& device);
     Outcome judgeOwnerApp(const Requester& requester) const;
-    Outcome askOwner(Call& call);
     Outcome askOwnerToRemoveDevice(Call& call);
     Outcome passOnce(Call& call, const std::array<Byte, 32>& digest);
     Result<bool> wasStored(const Call& call);

@@ -12,6 +12,11 @@
 #include <string_view>
 #include <vector>
 
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 namespace {
 
 using Lines = std::span<const std::string>;
@@ -84,6 +89,65 @@ std::string memberOf(const std::string& json, const std::string& name)
     return json.substr(at);
 }
 
+// One connection to a host and the envelopes on it: 32 bytes of header, then the text.
+class HostConnection {
+public:
+    void open(const std::string& path)
+    {
+        sockaddr_un address{};
+        address.sun_family = AF_UNIX;
+        path.copy(address.sun_path, sizeof address.sun_path - 1);
+        if (socket_ >= 0)
+            ::close(socket_);
+        socket_ = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        if (::connect(socket_, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
+            giveUp("no host at " + path);
+    }
+
+    std::string ask(const std::string& request)
+    {
+        std::string envelope("KRVE\1\0\0\1", 8);
+        for (int shift = 24; shift >= 0; shift -= 8)
+            envelope += static_cast<char>(request.size() >> shift);
+        envelope.resize(headerLength);
+        envelope += request;
+        if (::send(socket_, envelope.data(), envelope.size(), MSG_NOSIGNAL) != static_cast<ssize_t>(envelope.size()))
+            giveUp("the host doesn't listen");
+        const std::string header = receive(headerLength);
+        std::size_t length = 0;
+        for (std::size_t place = 8; place < 12; ++place)
+            length = length << 8 | static_cast<unsigned char>(header[place]);
+        return receive(length);
+    }
+
+private:
+    static constexpr std::size_t headerLength = 32;
+
+    std::string receive(std::size_t length) const
+    {
+        std::string bytes(length, '\0');
+        if (::recv(socket_, bytes.data(), length, MSG_WAITALL) != static_cast<ssize_t>(length))
+            giveUp("the host doesn't answer");
+        return bytes;
+    }
+
+    int socket_ = -1;
+};
+
+// Only a process that nobody waits for goes on. The first one stays, since it's the one that the host has started.
+void leaveParentAndSession()
+{
+    const pid_t between = ::fork();
+    if (between != 0) {
+        ::waitpid(between, nullptr, 0);
+        for (;;)
+            ::pause();
+    }
+    ::setsid();
+    if (::fork() != 0)
+        ::_exit(0);
+}
+
 class Player {
 public:
     explicit Player(std::span<char*> arguments)
@@ -121,6 +185,12 @@ private:
             read(rest, true);
         else if (command == "take")
             values_[rest.substr(0, rest.find(' '))] = memberOf(line_, rest.substr(rest.find(' ') + 1));
+        else if (command == "connect")
+            host_.open(filledIn(rest));
+        else if (command == "ask")
+            line_ = host_.ask(filledIn(rest));
+        else if (command == "leave")
+            leaveParentAndSession();
         else if (command == "exit")
             std::exit(std::atoi(rest.c_str()));
         else
@@ -186,6 +256,7 @@ private:
 
     std::map<std::string, std::string> values_;
     std::string line_;
+    HostConnection host_;
 };
 
 } // namespace
