@@ -15,8 +15,8 @@ constexpr Sql queueForOlderDevices =
     "COUNT(*) FROM push_deliveries WHERE state='pending')<4096";
 constexpr Sql queueForGeneration =
     "INSERT OR IGNORE INTO trust_push_deliveries(generation,device,attention,key_id,created_at,next_at) SELECT "
-    "p.generation,p.device,a.id,p.key_id,?2,?2 FROM attention a JOIN trust_push_registrations p JOIN trust_devices d ON "
-    "d.generation=p.generation AND d.key=p.device WHERE a.id>?1 AND p.generation=?3 AND p.state='active' AND "
+    "p.generation,p.device,a.id,p.key_id,?2,?2 FROM attention a JOIN trust_push_registrations p JOIN trust_devices d "
+    "ON d.generation=p.generation AND d.key=p.device WHERE a.id>?1 AND p.generation=?3 AND p.state='active' AND "
     "d.state='approved' AND p.expires_at>?2 AND a.handled=0 AND (p.preferences & CASE a.kind WHEN 'question' THEN 1 "
     "WHEN 'approval' THEN 2 WHEN 'finished' THEN 4 WHEN 'failed' THEN 8 ELSE 0 END)<>0 AND (SELECT COUNT(*) FROM "
     "trust_push_deliveries WHERE state='pending')<4096";

@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
-// The owner's devices are told of what wants the person. Whatever raises an attention queues one row for each device that
-// asked for news of its kind; the push sender takes them from there.
+// The owner's devices are told of what wants the person. Whatever raises an attention queues one row for each device
+// that asked for news of its kind; the push sender takes them from there.
 namespace korvo::host {
 
 class Store;

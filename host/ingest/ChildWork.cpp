@@ -18,10 +18,11 @@ bool endsTool(const ProviderRecord& record)
     return record.toolId && record.toolStatus && isFinal(*record.toolStatus);
 }
 
+// The call has its data once it's whole: what the sub-agent is to do stands there.
 bool startsSubAgent(const ProviderRecord& record)
 {
     return record.kind == ProviderRecordKind::ToolCall && record.provider == AgentKind::Claude && record.toolId &&
-           (record.name == "Agent" || record.name == "Task") && !endsTool(record);
+           record.hasData() && (record.name == "Agent" || record.name == "Task") && !endsTool(record);
 }
 
 std::optional<SystemSubtype> taskEvent(const ProviderRecord& record)
@@ -70,18 +71,20 @@ public:
     }
 
 private:
-    // A task that says nothing of running in the background may be the tool call itself, and ends with it.
+    // A call that goes on in the background lives on as its task. Where nothing says so, it ends with its result.
     Outcome followTask(const ProviderRecord& task)
     {
-        const auto background = isInBackground(task);
-        const SessionChild* const caller = find(task.parentToolId.value_or(""));
-        if (background == false || (background == std::nullopt && (caller || taskEvent(task) != SystemSubtype::TaskStarted)))
-            return {};
-        const ChildKind kind = caller ? ChildKind::HarnessSubagent : ChildKind::BackgroundTask;
+        const std::string_view call = task.parentToolId.value_or("");
+        const SessionChild* const caller = find(call);
         const std::string_view name = caller ? caller->name : textIn(task, "description").value_or("Background task");
-        if (caller && *background)
-            TRY(end(*task.parentToolId));
-        return start(background || !task.parentToolId ? *task.toolId : *task.parentToolId, name, kind);
+        const ChildKind kind = caller ? caller->kind : ChildKind::BackgroundTask;
+        const auto background = isInBackground(task);
+        if (background == true) {
+            TRY(end(call));
+            return start(*task.toolId, name, kind);
+        }
+        const bool isNew = !background && !caller && taskEvent(task) == SystemSubtype::TaskStarted;
+        return isNew ? start(call.empty() ? *task.toolId : call, name, kind) : Outcome();
     }
 
     static bool taskEnds(const ProviderRecord& record)

@@ -210,7 +210,8 @@ private:
             if (services_.searchable) {
                 if (streamed && streamed != update_.items.link)
                     TRY(indexStreamedMessage(store_, target_, lines.first(place), streamed->item, first));
-                TRY(indexMessage(store_, target_, record, item, first + static_cast<std::int64_t>(offset / eventPiece)));
+                const auto event = static_cast<std::int64_t>(offset / eventPiece);
+                TRY(indexMessage(store_, target_, record, item, first + event));
             }
             offset += lines[place].text.size() + 1;
         }

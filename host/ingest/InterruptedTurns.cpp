@@ -97,9 +97,11 @@ Outcome closeTurn(const Ingestion& ingestion, Interrupted& session, Moment now)
 
 Outcome closeInterruptedTurns(const Ingestion& ingestion, Moment now)
 {
-    for (Interrupted& session : TRY(findInterrupted(ingestion)))
-        if (const Outcome closed = closeTurn(ingestion, session, now); !closed && closed.error() != Error::CorruptStorage)
+    for (Interrupted& session : TRY(findInterrupted(ingestion))) {
+        const Outcome closed = closeTurn(ingestion, session, now);
+        if (!closed && closed.error() != Error::CorruptStorage)
             return closed;
+    }
     return {};
 }
 

@@ -167,12 +167,10 @@ Outcome OpenRequests::raiseAttention(std::int64_t sequence)
         if (!tracker_.tracks(key))
             continue;
         const bool isQuestion = request.kind == AttentionKind::Question;
-        attentionChanged_ |=
-            TRY(insertAttention(store_, session_.slot.target,
-                                isQuestion ? AttentionTopic::Question : AttentionTopic::Approval, key, sequence,
-                                request.id));
-        notesChanged_ |= TRY(queueParentNote(store_, session_.slot, isQuestion ? NoteKind::Question : NoteKind::Approval,
-                                             request.id));
+        const auto topic = isQuestion ? AttentionTopic::Question : AttentionTopic::Approval;
+        const auto note = isQuestion ? NoteKind::Question : NoteKind::Approval;
+        attentionChanged_ |= TRY(insertAttention(store_, session_.slot.target, topic, key, sequence, request.id));
+        notesChanged_ |= TRY(queueParentNote(store_, session_.slot, note, request.id));
     }
     return {};
 }

@@ -11,8 +11,8 @@ namespace korvo::host {
 
 class Store;
 
-// The approvals and questions that an agent waits for, while a piece of its output is taken in. The turn's tracker has 16
-// slots for them; what finds none, or comes when its turn is over, is refused on the host's part, so that the agent
+// The approvals and questions that an agent waits for, while a piece of its output is taken in. The turn's tracker has
+// 16 slots for them; what finds none, or comes when its turn is over, is refused on the host's part, so that the agent
 // doesn't wait for ever.
 class OpenRequests {
 public:

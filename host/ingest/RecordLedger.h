@@ -3,8 +3,8 @@
 #include "host/ingest/RecordLines.h"
 #include "host/session/SessionSlot.h"
 
-// Every batch of an agent's records is a row of `provider_records`, and the same lines are the session's events. The row
-// says what the batch was made from, so that one which comes again is known.
+// Every batch of an agent's records is a row of `provider_records`, and the same lines are the session's events. The
+// row says what the batch was made from, so that one which comes again is known.
 namespace korvo::host {
 
 class Store;

@@ -35,8 +35,8 @@ struct Truncation {
 
 constexpr auto members(Record<Truncation>)
 {
-    return record(required("provider_record_bytes", &Truncation::bytes), required("truncated_values", &Truncation::values),
-                  required("source", &Truncation::source));
+    return record(required("provider_record_bytes", &Truncation::bytes),
+                  required("truncated_values", &Truncation::values), required("source", &Truncation::source));
 }
 
 std::size_t sizeOf(const RecordLine& line)

@@ -15,8 +15,8 @@ constexpr Sql deleteEvents =
     "MIN(first_sequence) FROM provider_records WHERE session=?1 AND incarnation=?2),9223372036854775807)";
 // What a terminal shows is kept elsewhere; only its notices have events that must be covered.
 constexpr Sql moveTerminalStart =
-    "UPDATE sessions AS s SET retained_from=MAX(retained_from,COALESCE((SELECT MAX(a.sequence)+1 FROM attention a WHERE "
-    "a.session=s.id AND a.incarnation=s.incarnation AND a.kind='notify' AND a.sequence<COALESCE((SELECT "
+    "UPDATE sessions AS s SET retained_from=MAX(retained_from,COALESCE((SELECT MAX(a.sequence)+1 FROM attention a "
+    "WHERE a.session=s.id AND a.incarnation=s.incarnation AND a.kind='notify' AND a.sequence<COALESCE((SELECT "
     "MIN(r.first_sequence) FROM provider_records r WHERE r.session=s.id AND r.incarnation=s.incarnation),"
     "9223372036854775807)),1)) WHERE s.provider='terminal' AND s.id=?1";
 constexpr Sql moveStart =

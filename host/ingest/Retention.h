@@ -5,8 +5,8 @@
 
 #include <cstdint>
 
-// The store doesn't keep what agents said for ever: the latest 16,384 events of a run, and for all sessions together 384
-// MiB. Beyond that the oldest go, in portions, until 300 MiB are left. The latest batch of a running session stays.
+// The store doesn't keep what agents said for ever: the latest 16,384 events of a run, and for all sessions together
+// 384 MiB. Beyond that the oldest go, in portions, until 300 MiB are left. The latest batch of a running session stays.
 namespace korvo::host {
 
 class Store;

@@ -81,7 +81,8 @@ private:
         } else {
             if (state.snapshot && !data.find("korvoACPConfiguration"))
                 state.snapshot = TRY(withChange(*state.snapshot, change->change, arena_));
-            const bool applied = state.snapshot && isAsAsked(findOption(*state.snapshot, change->change), change->change);
+            const ConfigOption* const option = state.snapshot ? findOption(*state.snapshot, change->change) : nullptr;
+            const bool applied = isAsAsked(option, change->change);
             change->phase = applied ? SettingPhase::Applied : SettingPhase::Different;
         }
         TRY(acp::writeSettingChange(store_, *change));

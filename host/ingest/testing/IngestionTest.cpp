@@ -26,7 +26,8 @@ public:
                             .text());
         told += told.empty() ? "" : "\n";
         told += nameOf(record.kind);
-        for (const ProviderRecord::Text& word : {record.toolId ? record.toolId : record.requestId, record.name, record.text})
+        const ProviderRecord::Text& id = record.toolId ? record.toolId : record.requestId;
+        for (const ProviderRecord::Text& word : {id, record.name, record.text})
             told += word ? fmt::format(" {}", *word) : "";
         if (record.phase && record.name == core::turnStateName)
             told += fmt::format(" {}", nameOf(*record.phase));
@@ -116,8 +117,8 @@ std::string IngestionTest::events(std::int64_t after)
 {
     Client client(session);
     const std::string id = session.session.text();
-    auto rows = store->prepare("SELECT sequence,data,message FROM events WHERE session=? AND kind='structured' ORDER BY "
-                               "sequence",
+    auto rows = store->prepare("SELECT sequence,data,message FROM events WHERE session=? AND kind='structured' ORDER "
+                               "BY sequence",
                                id)
                     .value();
     std::string before;

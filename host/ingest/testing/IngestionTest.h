@@ -7,7 +7,8 @@
 namespace korvo::host::testing {
 
 // An agent's session with its whole road into the store: what the agent writes and what the host does is taken in, one
-// transaction each, and memory follows. Reading it back is the clients' part: `events` are put together by their library.
+// transaction each, and memory follows. Reading it back is the clients' part: `events` are put together by their
+// library.
 class IngestionTest : public RecordTest {
 protected:
     IngestionTest();
