@@ -12,6 +12,7 @@ class CommandBatches; // delivery/CommandBatches.h
 class PromptBuilder;  // input/PromptBuilder.h
 class StageTimes;
 struct LiveSession;
+struct ServiceFigures;
 class Workers;
 
 // What all live sessions share. Everything outlives them.
@@ -46,7 +47,9 @@ struct LiveServices {
     // Writes the prompts with files for agents that can't read them themselves.
     PromptBuilder* prompts = nullptr;
 
+    // For the host's statistics.
     StageTimes* stages = nullptr; // how long the steps of inputs take
+    ServiceFigures* figures = nullptr;
 
     // Whether a client has sent something that isn't served yet: it goes before the output of agents.
     std::function<bool()> clientsWait = [] { return false; };

@@ -8,6 +8,7 @@
 #include "host/live/output/OutputPump.h"
 #include "host/process/guardian/GuardianHandles.h"
 #include "host/request/HostEvent.h"
+#include "host/request/figures/ServiceFigures.h"
 
 #include <cassert>
 #include <sys/syscall.h>
@@ -25,6 +26,17 @@ bool waitsForStore(const LiveSession& session)
     return session.isStarting() || !session.own.isDone() || session.delivery || !session.controls.empty();
 }
 
+enum class Phase : std::uint8_t { New, Starting, Running, Stopping, Ending };
+
+Phase phaseOf(const LiveSession& session)
+{
+    if (session.isStarting())
+        return Phase::Starting;
+    if (session.exit)
+        return Phase::Ending;
+    return session.runtime.isStopping ? Phase::Stopping : Phase::Running;
+}
+
 // What an agent still says is of no use once it has been given up or never ran.
 bool hasNothingToSay(const LiveSession& session)
 {
@@ -35,6 +47,7 @@ bool hasNothingToSay(const LiveSession& session)
 
 struct LiveSessions::Place {
     std::unique_ptr<LiveSession> session;
+    Phase phase = Phase::New;
     FileDescriptor guardian; // readable once that has ended
     std::optional<EventLoop::Watch> guardianWatch;
     std::optional<EventLoop::Watch> agentWatch;
@@ -172,6 +185,8 @@ void LiveSessions::step(Place& place)
         return;
     place.startWatch.reset(); // the gate is closed when it has served
     const auto ended = stepLiveSession(services_, session, now);
+    if (const Phase phase = phaseOf(session); std::exchange(place.phase, phase) != phase)
+        countSessions();
     if (!ended)
         return tryAgain(place, ended.error());
     if (*ended)
@@ -261,7 +276,32 @@ void LiveSessions::free(Place& place)
     for (Places* const list : {&due_, &talking_, &waitForStore_})
         std::erase(*list, &place);
     places_[number].reset();
+    countSessions();
     korvo_host_spawn_reap_cancelled();
+}
+
+void LiveSessions::countSessions()
+{
+    if (!services_.figures)
+        return;
+    SessionFigures& figures = services_.figures->sessions;
+    figures = {};
+    for (const auto& place : places_) {
+        if (!place || place->phase == Phase::New)
+            continue;
+        const LiveSession& session = *place->session;
+        const Phase phase = place->phase;
+        ++(phase == Phase::Starting   ? figures.starting
+           : phase == Phase::Running  ? figures.running
+           : phase == Phase::Stopping ? figures.stopping
+                                      : figures.ending);
+        figures.agents += session.slot.isAgent();
+        figures.agentChildren += session.slot.hasParent;
+        if (phase == Phase::Ending)
+            continue;
+        ++figures.runningProcesses;
+        figures.processes.push_back(session.guardian);
+    }
 }
 
 bool LiveSessions::letClientsGoFirst()

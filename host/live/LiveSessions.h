@@ -61,6 +61,8 @@ private:
     void closeConnection(Place& place);
     void free(Place& place);
 
+    void countSessions(); // for the host's statistics
+
     void makeDue(Place& place);
     void hear(Place& place);
 

@@ -11,6 +11,7 @@
 #include "host/provider/RequestIds.h"
 #include "host/provider/programs/Greetings.h"
 #include "host/request/CommandDetails.h"
+#include "host/request/figures/ServiceFigures.h"
 #include "host/session/SessionTransitions.h"
 #include "host/session/testing/SessionTest.h"
 #include "host/store/Meta.h"
@@ -153,6 +154,7 @@ protected:
     const HostId host = target(1).host;
     const StoreKeyMaterial keys = deriveStoreKeyMaterial(MasterKey());
     const Secret<32> secret;
+    ServiceFigures figures;
     Ingestion ingestion{{*store, keys, random, host, "/state"}};
     Reservations reservations{*store};
     SessionProcesses processes;
@@ -165,7 +167,8 @@ protected:
                           .ingestion = ingestion,
                           .reservations = reservations,
                           .processes = processes,
-                          .guardianSecret = &secret};
+                          .guardianSecret = &secret,
+                          .figures = &figures};
     LiveSessions sessions{services};
     Byte started = 0;
 };
@@ -179,6 +182,7 @@ end
 )");
     until([&] { return receipt("start1") == "dispatched "; });
     EXPECT_EQ(rows("SELECT state FROM sessions"), "running");
+    EXPECT_EQ(figures.sessions.running, 1u);
     ASSERT_TRUE(sessions.find(session));
     until([&] { return sessions.find(session)->runtime.conversation == "s1"; });
 
@@ -186,7 +190,7 @@ end
     ::shutdown(sessions.find(session)->connection.get(), SHUT_WR);
     untilEnded(session);
     EXPECT_EQ(end(session), "exited;0;0;");
-    EXPECT_EQ(sessions.count(), 0u);
+    EXPECT_EQ(figures.sessions.live(), 0u);
     EXPECT_TRUE(std::filesystem::is_empty(folder / "processes"));
     EXPECT_THAT(history(session), HasSubstr("exited"));
 }

@@ -3,8 +3,8 @@
 #include "host/live/LaunchSettlement.h"
 #include "host/live/LiveServices.h"
 #include "host/live/LiveSession.h"
+#include "host/live/ProviderIncident.h"
 #include "host/live/delivery/SessionInput.h"
-#include "host/live/delivery/TurnBegin.h"
 #include "host/live/output/StorageTrouble.h"
 #include "host/platform/Log.h"
 #include "host/process/Workers.h"
@@ -55,15 +55,10 @@ Outcome tellExit(LiveServices& services, LiveSession& session)
                           .name = status ? "exited" : "host_stopped"};
     if (!reason.empty())
         record.text = reason;
-    const std::string label = "korvo-provider-exit:" + session.slot.target.incarnation.text();
-    Arena arena;
-    auto update = runIngestionTransaction(services.ingestion, session.ingested(),
-                                          {.bytes = label, .records = {&record, 1}}, TRY(momentOf(services)), arena);
-    if (update)
-        publishUpdate(services, session, std::move(*update));
-    else if (isStorageTrouble(update.error()))
-        return update.error();
     // What the store refuses for good must not keep the run from ending.
+    if (const Outcome recorded = recordProviderIncident(services, session, "korvo-provider-exit", record);
+        !recorded && isStorageTrouble(recorded.error()))
+        return recorded;
     session.isEndTold = true;
     return {};
 }

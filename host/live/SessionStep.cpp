@@ -5,11 +5,11 @@
 #include "host/live/LiveServices.h"
 #include "host/live/LiveSession.h"
 #include "host/live/OwnLines.h"
+#include "host/live/ProviderIncident.h"
 #include "host/live/SessionClosing.h"
 #include "host/live/SpawnCompletion.h"
 #include "host/live/delivery/AskedControls.h"
 #include "host/live/delivery/SessionInput.h"
-#include "host/live/delivery/TurnBegin.h"
 #include "host/live/output/AgentOutputReader.h"
 #include "host/live/output/ProtocolFailure.h"
 #include "host/process/ProcessControl.h"
@@ -48,13 +48,6 @@ Outcome noticeExit(const LiveServices& services, LiveSession& session)
     return *session.exit ? Outcome() : containLostAgent(services, session);
 }
 
-// An agent whose end has been noticed by its guardian needs no help.
-bool isEnding(LiveSession& session)
-{
-    (void)korvo_host_reap(session.guardian).has_value(); // hears what the guardian has to say
-    return korvo_host_guardian_exit_status(session.guardian).has_value();
-}
-
 Outcome enforceDeadlines(LiveServices& services, LiveSession& session, std::int64_t now)
 {
     if (session.exit)
@@ -74,7 +67,8 @@ Outcome enforceDeadlines(LiveServices& services, LiveSession& session, std::int6
                                       .error = std::string(errorName(Error::ProviderProbeTimeout))});
     if (!session.connection && session.endsBy == 0)
         session.endsBy = now + closedPatience;
-    if (!session.connection && now >= session.endsBy && !isEnding(session))
+    // An agent whose end its guardian has noticed needs no help.
+    if (!session.connection && now >= session.endsBy && !korvo_host_guardian_exit_status(session.guardian))
         return stopOnProtocolFailure(
             services, session,
             {.stage = FailureStage::Closed, .error = std::string(errorName(Error::Disconnected))}, true);
@@ -101,12 +95,7 @@ Outcome tellUnreviewedVersion(LiveServices& services, LiveSession& session)
                                 .scope = ProviderRecordScope::Session,
                                 .name = "provider_unqualified",
                                 .text = notice};
-    const std::string label = "korvo-provider-qualification:" + session.slot.target.incarnation.text();
-    Arena arena;
-    publishUpdate(services, session,
-                  TRY(runIngestionTransaction(services.ingestion, session.ingested(),
-                                              {.bytes = label, .records = {&record, 1}}, TRY(momentOf(services)),
-                                              arena)));
+    TRY(recordProviderIncident(services, session, "korvo-provider-qualification", record));
     session.isVersionTold = true;
     return {};
 }

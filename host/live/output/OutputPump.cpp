@@ -9,6 +9,7 @@
 #include "host/live/output/AgentOutputReader.h"
 #include "host/live/output/ProtocolFailure.h"
 #include "host/live/output/StorageTrouble.h"
+#include "host/request/figures/ServiceFigures.h"
 #include "host/session/RuntimeRecords.h"
 #include "host/store/Store.h"
 
@@ -23,6 +24,22 @@ constexpr Sql writeCheckpoint =
     "INSERT INTO runtime_checkpoints(session,incarnation,codec,position,partial) VALUES(?,?,?,?,?) ON CONFLICT(session) "
     "DO UPDATE SET codec=COALESCE(excluded.codec,codec),position=excluded.position,partial=excluded.partial WHERE "
     "incarnation=excluded.incarnation";
+
+// Places in `StorePhases`.
+constexpr std::size_t cohortPrepare = 4;
+constexpr std::size_t cohortCommit = 5;
+
+template <class Phase>
+Outcome timePhase(const LiveServices& services, std::size_t number, Phase phase)
+{
+    const std::int64_t begun = services.clock.monotonicNanoseconds();
+    const Outcome done = phase();
+    if (services.figures) {
+        StoreStatistics::Timed& times = services.figures->storePhases.times[number];
+        (done ? times.success : times.failed).add(begun, services.clock.monotonicNanoseconds());
+    }
+    return done;
+}
 
 std::string_view bytesOf(const ProviderBatch& batch)
 {
@@ -96,19 +113,21 @@ Outcome OutputPump::commitProviderBatch(Cohort& cohort, const Member*& refused)
 {
     const Moment now = TRY(momentOf(services_));
     auto change = TRY(Transaction::begin(services_.store));
-    for (Member& member : cohort) {
-        LiveSession& session = *member.batch->session;
-        session.output->announce(session.connection.get(), member.batch->size);
-        auto update = storeBatch(*member.batch, now);
-        if (!update) {
-            refused = &member;
-            return update.error();
+    ReservationWitness witness;
+    TRY(timePhase(services_, cohortPrepare, [&]() -> Outcome {
+        for (Member& member : cohort) {
+            auto update = storeBatch(*member.batch, now);
+            if (!update) {
+                refused = &member;
+                return update.error();
+            }
+            member.update = std::move(*update);
         }
-        member.update = std::move(*update);
-    }
-    const ReservationWitness witness = TRY(witnessCohort(cohort));
+        witness = TRY(witnessCohort(cohort));
+        return {};
+    }));
     witness_.reset();
-    TRY(change.commit());
+    TRY(timePhase(services_, cohortCommit, [&] { return change.commit(); }));
     witness_ = witness;
     for (Member& member : cohort) {
         LiveSession& session = *member.batch->session;
@@ -122,6 +141,7 @@ Outcome OutputPump::commitProviderBatch(Cohort& cohort, const Member*& refused)
 Result<ProviderUpdate> OutputPump::storeBatch(ProviderBatch& batch, Moment now)
 {
     LiveSession& session = *batch.session;
+    session.output->announce(session.connection.get(), batch.size);
     const core::SessionTarget& target = session.slot.target;
     const auto seal = [&](RuntimePurpose purpose, Bytes value) {
         return sealCheckpointValue(services_.ingestion.services().keys, target, purpose, value, services_.random);
@@ -203,6 +223,8 @@ void OutputPump::take(ProviderBatch& batch)
 {
     LiveSession& session = *batch.session;
     const int connection = session.connection.get();
+    if (services_.figures)
+        services_.figures->bytes.agentRead += batch.size;
     if (batch.isPiece)
         return session.output->takePiece(connection, batch.seen);
     session.output->take(connection, batch.seen, batch.size);

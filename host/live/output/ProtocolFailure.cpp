@@ -2,7 +2,7 @@
 
 #include "host/live/LiveServices.h"
 #include "host/live/LiveSession.h"
-#include "host/live/delivery/TurnBegin.h"
+#include "host/live/ProviderIncident.h"
 #include "host/live/output/StorageTrouble.h"
 #include "host/platform/Log.h"
 #include "host/process/ProcessControl.h"
@@ -27,12 +27,8 @@ Outcome recordStop(LiveServices& services, LiveSession& session, const ProviderF
                    const FailureContext& context)
 {
     Arena arena;
-    const ProviderRecord last = TRY(providerStopRecord(failure, context, arena));
-    const std::string label = "korvo-provider-protocol-failure:" + session.slot.target.incarnation.text();
-    publishUpdate(services, session,
-                  TRY(runIngestionTransaction(services.ingestion, session.ingested(),
-                                              {.bytes = label, .records = {&last, 1}}, TRY(momentOf(services)), arena)));
-    return {};
+    return recordProviderIncident(services, session, "korvo-provider-protocol-failure",
+                                  TRY(providerStopRecord(failure, context, arena)));
 }
 
 } // namespace
