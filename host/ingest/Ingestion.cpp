@@ -11,6 +11,7 @@
 #include "host/ingest/SearchIndex.h"
 #include "host/ingest/TurnMoves.h"
 #include "host/ingest/records/RecordProcessor.h"
+#include "host/ingest/requests/RequestRecords.h"
 #include "host/provider/AgentRequests.h"
 #include "host/provider/Translation.h"
 #include "host/session/Attention.h"
@@ -24,9 +25,7 @@
 namespace korvo::host {
 namespace {
 
-constexpr Sql insertRefusal =
-    "INSERT INTO provider_requests(session,incarnation,id,kind,input,turn,state,decision) "
-    "VALUES(?,?,?,'refusal','null',?,'refused',?)";
+constexpr Sql keepReply = "UPDATE provider_requests SET decision=? WHERE session=? AND incarnation=? AND id=?";
 constexpr Sql retireAuthority = "UPDATE provider_authority_counts SET retired=1 WHERE session=? AND incarnation=?";
 constexpr Sql updateConversation = "/* overview */ UPDATE provider_sessions SET provider_id=?1 WHERE session=?2 AND "
                                    "provider_id='' AND provider_id<>?1";
@@ -223,15 +222,17 @@ private:
         if (output_.reply.empty())
             return {};
         const std::string id = "refusal:" + messageOf(key_).text();
-        TRY(store_.execute(insertRefusal, target_.session.text(), target_.incarnation.text(), id, turn_,
-                           output_.reply));
+        ProviderRecord request{.provider = runtime_.kind, .kind = ProviderRecordKind::Status, .requestId = id};
+        TRY(recordRefusedRequest(store_, target_, request, turn_));
+        TRY(store_.execute(keepReply, output_.reply, target_.session.text(), target_.incarnation.text(), id));
         update_.hasRefusals = true;
         return {};
     }
 
     Outcome moveSession(const OpenRequests& requests)
     {
-        update_.completedTurn = hasEnded(tracker_.phase) && !hasEnded(before_.phase);
+        update_.completedTurn =
+            hasEnded(tracker_.phase) && (!hasEnded(before_.phase) || tracker_.turn != before_.turn);
         if (slot_.ended)
             return {};
         TRY(followChildWork(store_, target_, records_.records(), now_.milliseconds));

@@ -118,7 +118,7 @@ TEST_F(IngestedOutput, KeepsRefusalsOfItsTranslator)
     ASSERT_EQ(take({.bytes = "x", .records = {&refused, 1}, .reply = reply}), "");
     EXPECT_TRUE(update.hasRefusals);
     EXPECT_EQ(rows("SELECT kind,state,decision FROM provider_requests ORDER BY rowid DESC LIMIT 1"),
-              "refusal|refused|" + reply);
+              "status|refused|" + reply);
 }
 
 TEST_F(IngestedOutput, IsReadableWhateverItIs)
@@ -134,8 +134,8 @@ TEST_F(IngestedOutput, IsReadableWhateverItIs)
         {.provider = AgentKind::Claude, .kind = ProviderRecordKind::Status, .name = "small", .text = "still here"}};
     ASSERT_EQ(take({.bytes = "x", .records = records}), "");
     EXPECT_EQ(events(1), "status provider_output_truncated\nstatus provider_output_truncated\nstatus small still here");
-    EXPECT_NE(rows("SELECT data FROM provider_records ORDER BY rowid DESC LIMIT 1").find(R"("provider_record_bytes":30001)"),
-              std::string::npos);
+    EXPECT_TRUE(rows("SELECT data FROM provider_records ORDER BY rowid DESC LIMIT 1")
+                    .contains(R"("provider_record_bytes":30001)"));
 }
 
 TEST_F(IngestedOutput, TellsWhyATurnFailed)
@@ -184,8 +184,9 @@ TEST_F(IngestedOutput, FindsEverythingByAnIndex)
         ask(fmt::format("r{}", request));
     endTurn();
     // The sessions above this one, devices that are told of things, and the settings of the search index.
-    EXPECT_GT(plans.expectIndexes({"SCAN up", "SCAN p", "SCAN d", "SCAN CONSTANT ROW", "SCAN main.search_messages_config"}),
-              40u);
+    const std::vector<std::string> shortScans{"SCAN up", "SCAN p", "SCAN d", "SCAN CONSTANT ROW",
+                                              "SCAN main.search_messages_config"};
+    EXPECT_GT(plans.expectIndexes(shortScans), 40u);
     store->runScript("DELETE FROM events").value();
 }
 
