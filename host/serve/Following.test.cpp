@@ -1,8 +1,7 @@
 #include "base/testing/Flushes.h"
 #include "base/testing/SettableClock.h"
 #include "core/records/fleet/FleetPage.h"
-#include "core/records/replica/Replica.h"
-#include "core/testing/LocalClient.h"
+#include "core/testing/EventReader.h"
 #include "host/serve/testing/FollowedHost.h"
 #include "host/session/Attention.h"
 #include "host/session/testing/SessionTest.h"
@@ -14,45 +13,12 @@
 namespace korvo::host {
 namespace {
 
+using korvo::testing::EventReader;
 using korvo::testing::LocalClient;
 
 constexpr std::uint8_t answerKind = 2;
-constexpr std::uint8_t eventKind = 3;
+constexpr std::uint8_t eventKind = EventReader::eventKind;
 constexpr std::uint8_t noticeKind = 4;
-
-// Reads a session's events as the app does: the core library refuses whatever isn't the exact next piece.
-class Reader {
-public:
-    Reader(const std::string& socket, const core::SessionTarget& session, std::uint64_t after = 0)
-        : client(socket), session_(session)
-    {
-        replica_.bind(session, after).value();
-    }
-
-    bool take(const LocalClient::Message& message)
-    {
-        core::Replica::Token token;
-        return message.kind == eventKind && replica_.prepare(session_.host, asBytes(message.payload), token, work_) &&
-               replica_.commit(token);
-    }
-
-    std::uint64_t cursor() const { return replica_.cursor(session_).value(); }
-
-    void readTo(std::uint64_t last)
-    {
-        while (cursor() < last) {
-            const auto message = client.receive();
-            ASSERT_TRUE(message && take(*message)) << (message ? message->payload : "closed");
-        }
-    }
-
-    LocalClient client;
-
-private:
-    core::SessionTarget session_;
-    core::Replica replica_{1};
-    core::CursorTable::Work work_;
-};
 
 // Clients on a real socket, and a store that is written to by the loop that serves them.
 class FollowingTest : public testing::SessionTest {
@@ -103,21 +69,21 @@ TEST_F(FollowingTest, BringsEachEventToEachFollowerOnceAndInOrder)
         while (!isDone)
             write(3, asBytes("said just now"));
     });
-    Reader first(path, session, 20'000);
-    first.client.call(subscription(20'000));
-    first.readTo(20'300);
-    Reader joins(path, session, first.cursor());
-    joins.client.call(subscription(first.cursor()));
-    Reader catchesUp(path, session);
-    catchesUp.client.call(subscription(0));
-    catchesUp.readTo(20'300);
+    EventReader first(path, session, 20'000);
+    first.follow();
+    EXPECT_EQ(first.readTo(20'300), "");
+    EventReader joins(path, session, first.cursor());
+    joins.follow();
+    EventReader catchesUp(path, session);
+    catchesUp.follow();
+    EXPECT_EQ(catchesUp.readTo(20'300), "");
     isDone = true;
     agent.join();
 
     std::uint64_t last = 0;
     onLoop([&] { last = static_cast<std::uint64_t>(store->queryInteger("SELECT cursor FROM sessions").value()); });
-    for (Reader* reader : {&first, &joins, &catchesUp}) {
-        reader->readTo(last);
+    for (EventReader* reader : {&first, &joins, &catchesUp}) {
+        EXPECT_EQ(reader->readTo(last), "");
         EXPECT_EQ(reader->cursor(), last);
     }
 }
@@ -125,8 +91,8 @@ TEST_F(FollowingTest, BringsEachEventToEachFollowerOnceAndInOrder)
 TEST_F(FollowingTest, LetsWhoCatchesUpLeave)
 {
     write(5'000, ByteVector(1'000)); // far more than the socket holds
-    Reader reader(path, session);
-    reader.client.call(subscription(0));
+    EventReader reader(path, session);
+    reader.follow();
     reader.client.send(R"({"id":"b","op":"session.unsubscribe"})");
     std::optional<LocalClient::Message> message;
     while ((message = reader.client.receive()) && message->kind == eventKind)
@@ -163,9 +129,9 @@ TEST_F(FollowingTest, TellsFollowersOnceThatTheyCantGoOn)
     });
     EXPECT_TRUE(client.call(subscription(9)).starts_with(R"({"id":"a","ok":false,"error":"HistoryPruned")"));
     EXPECT_TRUE(client.call(subscription(41)).starts_with(R"({"id":"a","ok":false,"error":"InvalidCursor")"));
-    Reader reader(path, session, 10); // from `reset_after`
-    reader.client.call(subscription(10));
-    reader.readTo(40);
+    EventReader reader(path, session, 10); // from `reset_after`
+    reader.follow();
+    EXPECT_EQ(reader.readTo(40), "");
 
     // Pruned under a follower's feet.
     onLoop([&] {
@@ -198,12 +164,12 @@ TEST_F(FollowingTest, LetsNobodyWaitForWhoStopsReadingOrVanishes)
     vanishes->call(subscription(0));
     LocalClient stops(path);
     stops.call(subscription(0));
-    Reader reads(path, session);
-    reads.client.call(subscription(0));
+    EventReader reads(path, session);
+    reads.follow();
     write(200, ByteVector(8'000)); // more than a socket holds
     vanishes.reset();
     write(200, ByteVector(8'000));
-    reads.readTo(400);
+    EXPECT_EQ(reads.readTo(400), "");
 }
 
 class AttentionFeedTest : public FollowingTest {
