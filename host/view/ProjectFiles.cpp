@@ -37,6 +37,12 @@ std::optional<std::string> readFileHead(int folder, const char* name, std::size_
     return readRegularFile(folder, name, 0, most);
 }
 
+std::string_view trimmed(std::string_view text, std::string_view blanks)
+{
+    const std::size_t begin = std::min(text.find_first_not_of(blanks), text.size());
+    return text.substr(begin, text.find_last_not_of(blanks) + 1 - begin);
+}
+
 Result<std::string> writeWorkspaceScripts(const WorkspaceScripts& scripts)
 {
     return json::toText(scripts);

@@ -17,6 +17,9 @@ std::optional<std::string> readSmallFile(const std::string& path, std::size_t li
 // The beginning of a file in an open folder, also through a link. None when it can't be read.
 std::optional<std::string> readFileHead(int folder, const char* name, std::size_t most);
 
+// Without the blanks around it: people write these files.
+std::string_view trimmed(std::string_view text, std::string_view blanks = " \t\r");
+
 // The commands that a project has for its workspaces: when one was made, before one goes, and which files it takes
 // along.
 struct WorkspaceScripts {

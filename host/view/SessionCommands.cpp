@@ -40,14 +40,6 @@ constexpr CommandFolder folders[] = {
     {"opencode", true, false, ".config/opencode/commands"},
 };
 
-std::string_view trimmed(std::string_view text, std::string_view blanks = " \t\r")
-{
-    const std::size_t begin = text.find_first_not_of(blanks);
-    if (begin == text.npos)
-        return {};
-    return text.substr(begin, text.find_last_not_of(blanks) + 1 - begin);
-}
-
 std::string_view unquoted(std::string_view text)
 {
     const bool isQuoted =

@@ -28,18 +28,12 @@ std::string_view lastName(std::string_view path)
     return path.substr(path.rfind('/') + 1);
 }
 
-std::string_view trimmed(std::string_view text, std::string_view blanks)
-{
-    const std::size_t begin = std::min(text.find_first_not_of(blanks), text.size());
-    return text.substr(begin, text.find_last_not_of(blanks) + 1 - begin);
-}
-
 // The repository that a working tree belongs to, by its ".git" or else by the folder that it lies in.
 std::optional<std::string_view> repositoryOf(std::string_view project, std::string_view gitFile)
 {
     constexpr std::string_view pointer = "gitdir:";
     constexpr std::string_view worktrees = "/.git/worktrees/";
-    const std::string_view line = trimmed(gitFile.substr(0, gitFile.find('\n')), " \r\t");
+    const std::string_view line = trimmed(gitFile.substr(0, gitFile.find('\n')));
     if (line.starts_with(pointer)) {
         const std::string_view folder = trimmed(line.substr(pointer.size()), " ");
         if (const std::size_t end = folder.find(worktrees); end != folder.npos)
