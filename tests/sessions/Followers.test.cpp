@@ -82,6 +82,8 @@ TEST(Followers, HearOfAnApprovalAndOfWhatOneOfThemDecided)
         const std::string page = pageWith(*client, R"("resolution":)");
         EXPECT_THAT(page, HasSubstr(R"("resolution":"approved")"));
         EXPECT_THAT(page, Not(HasSubstr(R"("kind":"approval")")));
+        if (!page.contains(R"("kind":"finished")"))
+            pageWith(*client, R"("kind":"finished")");
     }
 }
 
