@@ -43,6 +43,12 @@ Result<ToolStatus> endedTaskStatus(std::string_view word)
     return Error::UnsupportedProviderVariant;
 }
 
+// Whether Claude Code tells its model that it was interrupted, as if the person had written that.
+bool tellsOfInterrupt(std::string_view text)
+{
+    return text.starts_with("[Request interrupted by user") && text.ends_with(']');
+}
+
 Outcome checkTaskUsage(const json::Value& usage)
 {
     for (const std::string_view count : {"total_tokens", "tool_uses", "duration_ms"})
@@ -226,12 +232,20 @@ private:
             record_.tokenUsageError = TokenUsageError::ContractChanged;
     }
 
+    Outcome addContent(ProviderRecord record)
+    {
+        if (record.kind == ProviderRecordKind::Message && record.role == MessageRole::User &&
+            tellsOfInterrupt(record.text.value_or("")))
+            record.origin = RecordOrigin::Background;
+        return records_.add(record);
+    }
+
     Outcome readContent(const json::Value& content)
     {
         if (content.string() && record_.role == MessageRole::User) {
             record_.kind = ProviderRecordKind::Message;
             record_.text = content.string();
-            return add();
+            return addContent(record_);
         }
         if (!content.isArray())
             return Error::InvalidProviderField;
@@ -240,7 +254,7 @@ private:
         std::uint32_t index = 0;
         for (const json::Value& block : content.elements()) {
             record_.blockIndex = index++;
-            TRY(records_.add(TRY(readContentBlock(record_, block))));
+            TRY(addContent(TRY(readContentBlock(record_, block))));
         }
         return {};
     }
