@@ -19,10 +19,30 @@ OutcomeReplies::OutcomeReplies(EventLoop& loop, Clock& clock, CommandJournal& co
 Answer OutcomeReplies::wait(const Call& call, std::string_view command)
 {
     const std::int64_t until = call.now.monotonic + patience;
-    waiting_.emplace(command, Waiting{{call.requester.connection, call.correlation, std::string(call.request.id)}, until});
     if (!late_.isSet())
         late_.at(until);
+    return add(call, command, until);
+}
+
+Answer OutcomeReplies::waitForPreparation(const Call& call, std::string_view command)
+{
+    return add(call, command, std::nullopt);
+}
+
+Answer OutcomeReplies::add(const Call& call, std::string_view command, std::optional<std::int64_t> until)
+{
+    waiting_.emplace(command, Waiting{{call.requester.connection, call.correlation, std::string(call.request.id)}, until});
     return Answer::later();
+}
+
+void OutcomeReplies::prepared(std::string_view command)
+{
+    const std::int64_t until = clock_.monotonicNanoseconds() + patience;
+    const auto [first, last] = waiting_.equal_range(std::string(command));
+    for (auto place = first; place != last; ++place)
+        place->second.until = until;
+    if (first != last && !late_.isSet())
+        late_.at(until);
 }
 
 void OutcomeReplies::settled(std::string_view command)
@@ -60,11 +80,13 @@ void OutcomeReplies::tellLate()
     std::optional<std::int64_t> next;
     std::erase_if(waiting_, [&](const auto& entry) {
         const auto& [command, waiting] = entry;
-        if (waiting.until <= now) {
+        if (!waiting.until)
+            return false;
+        if (*waiting.until <= now) {
             tellReceipt(waiting.address, command);
             return true;
         }
-        next = std::min(next.value_or(waiting.until), waiting.until);
+        next = std::min(next.value_or(*waiting.until), *waiting.until);
         return false;
     });
     if (next)

@@ -19,6 +19,10 @@ public:
 
     Answer wait(const Call& call, std::string_view command);
 
+    // For a command that takes its time before it is even in the store. Its three seconds count from `prepared`.
+    Answer waitForPreparation(const Call& call, std::string_view command);
+    void prepared(std::string_view command);
+
     // The command's receipt is the answer.
     void settled(std::string_view command);
     void refused(std::string_view command, Error error, bool notDispatched, const ErrorDetail& detail = {});
@@ -26,9 +30,10 @@ public:
 private:
     struct Waiting {
         ReplyAddress address;
-        std::int64_t until = 0;
+        std::optional<std::int64_t> until; // none while the command is being prepared
     };
 
+    Answer add(const Call& call, std::string_view command, std::optional<std::int64_t> until);
     void tellReceipt(const ReplyAddress& address, std::string_view command);
     void tellLate();
 
