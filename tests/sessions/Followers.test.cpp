@@ -7,6 +7,7 @@
 namespace korvo {
 namespace {
 
+using ::testing::AllOf;
 using ::testing::HasSubstr;
 using ::testing::Not;
 using testing::EventReader;
@@ -70,8 +71,10 @@ TEST(Followers, HearOfAnApprovalAndOfWhatOneOfThemDecided)
             page = client.receive().value().payload;
         return page;
     };
-    for (LocalClient* client : {&one, &other})
-        EXPECT_THAT(client->call(R"({"id":"a","op":"attention.subscribe"})"), HasSubstr(R"("ok":true)"));
+    EXPECT_THAT(one.call(R"({"id":"a","op":"attention.subscribe"})"), HasSubstr(R"("ok":true)"));
+    EXPECT_THAT(other.call(R"({"id":"a","op":"attention.subscribe","overview_revision":0,"bootstrap":true})"),
+                AllOf(HasSubstr(R"("bootstrap":{"can_control":true,"id":"a","ok":true,"host":")"),
+                      HasSubstr(R"("sessions":[])")));
     ASSERT_THAT(host.startAcp(script, R"(,"data":"Go")"), HasSubstr(R"("ok":true)"));
     std::string request;
     for (LocalClient* client : {&one, &other})

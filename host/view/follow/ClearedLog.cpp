@@ -8,9 +8,10 @@ namespace {
 
 constexpr std::size_t mostCleared = 256;
 
+// Each end for itself comes from the key; both at once would read the whole log.
 constexpr Sql selectReach =
-    "SELECT COALESCE(MIN(sequence),0),COALESCE(MAX(sequence),0),(SELECT seq FROM sqlite_sequence WHERE "
-    "name='attention_cleared') FROM attention_cleared";
+    "SELECT (SELECT MIN(sequence) FROM attention_cleared),(SELECT MAX(sequence) FROM attention_cleared),(SELECT seq FROM "
+    "sqlite_sequence WHERE name='attention_cleared')";
 constexpr Sql selectCleared = "SELECT sequence,attention,session,incarnation,resolution,device,at FROM "
                               "attention_cleared WHERE sequence>? ORDER BY sequence LIMIT 256";
 
