@@ -17,6 +17,7 @@
 #include "host/store/Meta.h"
 #include "host/store/Schema.h"
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
@@ -388,6 +389,24 @@ while :; do sleep 1; done
     untilEnded(session);
     EXPECT_EQ(end(session), "stop_requested;0;0;");
     EXPECT_EQ(rows("SELECT exit_status FROM sessions"), "137");
+}
+
+TEST_F(LiveSessionsTest, EndsASessionWhoseGuardianWasKilled)
+{
+    const auto session = start(std::string(claudeGreeting) + "<< never\n");
+    until([&] { return receipt("start1") == "dispatched "; });
+    const pid_t guardian = sessions.find(session)->guardian;
+    const auto below = processesBelow(guardian);
+    ASSERT_FALSE(below.empty());
+    ASSERT_EQ(::kill(guardian, SIGKILL), 0);
+    untilEnded(session);
+    EXPECT_EQ(rows("SELECT exit_status FROM sessions"), "-") << "nobody saw it";
+    EXPECT_THAT(history(session), HasSubstr("host_stopped"));
+    EXPECT_EQ(rows("SELECT kind,handled FROM attention"), "failed|0");
+    for (const ProcessSnapshot& process : below) {
+        const auto left = korvo_host_process_snapshot(process.identity.id);
+        EXPECT_TRUE(!left || left->hasEnded());
+    }
 }
 
 } // namespace
