@@ -12,7 +12,12 @@ constexpr Sql selectIncarnation = "SELECT incarnation FROM sessions WHERE id=?";
 
 Result<core::SessionTarget> checkSessionTarget(Call& call, Store& store, const HostId& host)
 {
-    const auto& named = call.request.target;
+    return checkSessionTarget(call, call.request.target, store, host);
+}
+
+Result<core::SessionTarget> checkSessionTarget(Call& call, const std::optional<SessionReference>& named, Store& store,
+                                               const HostId& host)
+{
     if (!named || !isSafeName(named->host) || !isSafeName(named->session) || !isSafeName(named->incarnation))
         return Error::InvalidTarget;
     if (named->host != host.text())

@@ -2,6 +2,7 @@
 
 #include "core/SessionTarget.h"
 #include "host/request/Call.h"
+#include "host/request/SessionReference.h"
 
 namespace korvo::host {
 
@@ -11,5 +12,9 @@ class Store;
 // `SessionNotFound`. `WrongTarget` when the session has started anew since the client last saw it: then `call.detail`
 // names its present run.
 Result<core::SessionTarget> checkSessionTarget(Call& call, Store& store, const HostId& host);
+
+// The same for a session that the request names in another member.
+Result<core::SessionTarget> checkSessionTarget(Call& call, const std::optional<SessionReference>& named, Store& store,
+                                               const HostId& host);
 
 } // namespace korvo::host

@@ -2,6 +2,7 @@
 
 #include "host/platform/Resources.h"
 #include "host/platform/StateEntries.h"
+#include "host/process/Confinement.h"
 #include "host/provider/programs/LaunchArguments.h"
 #include "host/provider/programs/ProgramPath.h"
 #include "host/provider/programs/SessionExecutable.h"
@@ -64,6 +65,16 @@ Result<std::string> makePracticeFolder(const std::string& stateFolder)
     return Error::PracticeLimit;
 }
 
+// It stays with the session: what its agent keeps there is what the next run goes on with.
+Result<std::string> makeSessionHome(const std::string& stateFolder, const SessionId& session)
+{
+    if (!isSessionConfined())
+        return std::string();
+    std::string home = fmt::format("{}/session-home-{}", stateFolder, session.text());
+    TRY(korvo_host_directory(home));
+    return home;
+}
+
 Result<LaunchFiles> openPractice(const std::string& stateFolder)
 {
     LaunchFiles files;
@@ -110,8 +121,11 @@ Outcome checkProgram(const std::string& program)
 Result<LaunchFiles> openLaunchFiles(const LaunchOrder& order, const std::string& stateFolder,
                                     const ExecutablePins& pins, const ProgramPlaces& places, ErrorDetail& detail)
 {
-    if (order.isPractice)
-        return openPractice(stateFolder);
+    if (order.isPractice) {
+        LaunchFiles files = TRY(openPractice(stateFolder));
+        files.home = TRY(makeSessionHome(stateFolder, order.target.session));
+        return files;
+    }
     TRY(checkPath(order.project, "project", detail));
     if (order.program)
         TRY(checkPath(*order.program, "executable", detail));
@@ -123,6 +137,7 @@ Result<LaunchFiles> openLaunchFiles(const LaunchOrder& order, const std::string&
     files.runsByDescriptor = order.provider != ProviderKind::Acp;
     files.program = TRY(openProgram(program, files.runsByDescriptor ? Scripts::refused : Scripts::allowed));
     TRY(makeAssetFolder(stateFolder, order.target.session));
+    files.home = TRY(makeSessionHome(stateFolder, order.target.session));
     return files;
 }
 

@@ -13,6 +13,8 @@ struct LaunchFiles {
     ProgramFile program;
     bool runsByDescriptor = true; // a script has to be found by its path
 
+    std::string home; // of its own, for an agent that is walled in; empty: the person's
+
     // Of a practice session, which is for nobody else: gone again when nothing comes of the start.
     std::string practiceFolder;
 };
@@ -20,7 +22,8 @@ struct LaunchFiles {
 // For a worker: it touches files of projects and walks over PATH. A refusal says more in `detail`.
 //
 // `RelativePath`, `InvalidPath`, `ProjectNotFound`, `ProjectNotDirectory`, `ProjectUnreadable`, `ProjectHoldsHostState`,
-// `ExecutableNotFound`, `ExecutableNotExecutable`, `ProviderNotReady` and the like, `PracticeStorage`, `PracticeLimit`.
+// `ExecutableNotFound`, `ExecutableNotExecutable`, `ProviderNotReady` and the like, `PracticeStorage`, `PracticeLimit`,
+// `UnsafeStateDirectory` for the home.
 Result<LaunchFiles> openLaunchFiles(const LaunchOrder& order, const std::string& stateFolder,
                                     const ExecutablePins& pins, const ProgramPlaces& places, ErrorDetail& detail);
 

@@ -2,11 +2,15 @@
 
 #include "base/JsonRecord.h"
 #include "base/Random.h"
+#include "host/live/InputDelivery.h"
+#include "host/live/input/AgentLines.h"
+#include "host/platform/Resources.h"
 #include "host/provider/programs/PermissionModes.h"
 #include "host/provider/programs/SessionStartChecks.h"
 #include "host/request/HostRequest.h"
 #include "host/session/AgentPermission.h"
 #include "host/session/SessionLookups.h"
+#include "host/session/SessionTargets.h"
 #include "host/store/Store.h"
 
 namespace korvo::host {
@@ -14,7 +18,6 @@ namespace {
 
 constexpr std::size_t mostArguments = 64;
 constexpr std::size_t longestArgument = 8'192;
-constexpr std::size_t longestPrompt = 65'536;
 
 constexpr Sql selectEnded =
     "SELECT s.provider,s.executable,s.project,s.state,p.provider_id,s.arguments,s.incarnation FROM sessions s "
@@ -74,17 +77,25 @@ Outcome readArguments(const HostRequest& request, LaunchOrder& order)
     return {};
 }
 
+// The agent is told it once it's ready, which is too late to find out that it can't be.
 Outcome readPrompt(const HostRequest& request, LaunchOrder& order, ErrorDetail& detail)
 {
     if (!request.data)
         return {};
     if (request.data->empty())
         return Error::EmptyInput;
-    if (request.data->size() > longestPrompt) {
-        detail.limit = longestPrompt;
-        detail.size = static_cast<std::int64_t>(request.data->size());
+    const bool isAcp = order.provider == ProviderKind::Acp;
+    const std::string_view conversation = order.conversation.empty() ? "new" : std::string_view(order.conversation);
+    const auto line = encodeProviderPrompt({.kind = isAcp ? AgentKind::Acp : AgentKind::Claude,
+                                            .conversation = conversation},
+                                           order.command, *request.data);
+    const std::size_t size = line ? line->size() : request.data->size();
+    if (size > longestInput) {
+        detail.limit = longestInput;
+        detail.size = static_cast<std::int64_t>(size);
         return Error::InputLimit;
     }
+    TRY(line);
     order.prompt = *request.data;
     return {};
 }
@@ -102,6 +113,17 @@ Outcome choosePermission(std::optional<std::string_view> asked, LaunchOrder& ord
         return Error::PermissionConfirmationRequired;
     order.permission = mode->id;
     return {};
+}
+
+// It goes on as freely as it last ran. A mode that only the agent has a word for can allow anything.
+Outcome keepPermission(std::optional<std::string_view> last, LaunchOrder& order)
+{
+    const auto modes = permissionModes(order.provider);
+    if (modes.empty())
+        return {};
+    if (last && !findPermissionMode(modes, *last))
+        return Error::PermissionConfirmationRequired;
+    return choosePermission(last, order);
 }
 
 Outcome readStart(Call& call, Store& store, const HostId& host, RandomSource& random, LaunchOrder& order)
@@ -182,15 +204,11 @@ Outcome readResume(Call& call, Store& store, const HostId& host, RandomSource& r
     TRY(checkPracticeStart(request));
     if (request.settings)
         return Error::ResumeSettingsImmutable;
-    const auto& reference = request.resumeFrom ? request.resumeFrom : request.target;
-    const auto from = reference ? reference->target() : Result<core::SessionTarget>(Error::InvalidTarget);
-    if (!request.target || !from)
+    if (!request.target)
         return Error::InvalidTarget;
-    if (from->host != host)
-        return Error::WrongHost;
-    EndedSession ended = TRY(readEnded(call, store, from->session));
-    if (ended.run != from->incarnation)
-        return Error::WrongTarget;
+    const core::SessionTarget from =
+        TRY(checkSessionTarget(call, request.resumeFrom ? request.resumeFrom : request.target, store, host));
+    EndedSession ended = TRY(readEnded(call, store, from.session));
     TRY(checkServed(ended.provider, call.detail));
     if (request.resumeProvider && *request.resumeProvider != ended.provider)
         return checkServed(*request.resumeProvider, call.detail) ? Error::ResumeNotSupported
@@ -199,13 +217,18 @@ Outcome readResume(Call& call, Store& store, const HostId& host, RandomSource& r
         call.detail.state = "missing_provider_thread";
         return Error::ResumeUnavailable;
     }
+    if (ended.program == korvo_host_self_executable()) {
+        call.detail.kind = "practice";
+        call.detail.next = methodName(Method::SessionStart);
+        return Error::ResumeUnavailable;
+    }
     order.target = TRY(newRun(request, ended, store, host, random));
     order.endedRun = ended.run;
     order.provider = ended.provider;
     order.project = std::move(ended.project);
     order.program = std::move(ended.program);
     order.conversation = std::move(ended.conversation);
-    if (const auto settings = TRY(readSessionSettings(store, from->session, call.arena)))
+    if (const auto settings = TRY(readSessionSettings(store, from.session, call.arena)))
         order.settings = KeptSettings(*settings);
     if (order.arguments.empty()) {
         const auto stored = json::read<std::vector<std::string>>(ended.arguments, call.arena);
@@ -213,8 +236,7 @@ Outcome readResume(Call& call, Store& store, const HostId& host, RandomSource& r
             return Error::CorruptStorage;
         order.arguments = *stored;
     }
-    const auto mode = TRY(effectivePermissionMode(store, from->session, std::nullopt, call.arena));
-    return choosePermission(mode, order);
+    return keepPermission(TRY(effectivePermissionMode(store, from.session, std::nullopt, call.arena)), order);
 }
 
 } // namespace
@@ -247,9 +269,9 @@ Result<LaunchOrder> readLaunchOrder(Call& call, const NewCommand& command, Store
                       .correlation = command.correlation,
                       .target = {}};
     TRY(readArguments(request, order));
-    TRY(readPrompt(request, order, call.detail));
     const auto read = command.op == Method::SessionResume ? readResume : readStart;
     TRY(read(call, store, host, random, order));
+    TRY(readPrompt(request, order, call.detail));
     return order;
 }
 

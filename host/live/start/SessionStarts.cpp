@@ -9,7 +9,10 @@
 #include "host/provider/programs/Greetings.h"
 #include "host/provider/programs/ProgramDeclaration.h"
 #include "host/provider/programs/SessionExecutable.h"
+#include "host/request/HostRequest.h"
 #include "host/request/HostSettings.h"
+#include "host/request/Requester.h"
+#include "host/session/RuntimeSync.h"
 #include "host/store/Store.h"
 
 #include <filesystem>
@@ -72,6 +75,12 @@ bool SessionStarts::isUnderWay(std::string_view command) const
     return find(command) != launches_.end();
 }
 
+    // Agents can't have children yet, and a session of nobody's would be outside of every limit.
+    if (call.requester.agent) {
+        call.dispatched = false;
+        call.detail.method = methodName(call.request.op);
+        return Error::UnknownOperation;
+    }
 Result<Answer> SessionStarts::start(Call& call)
 {
     const CommandJournal::Begun begun = TRY(services_.commands.begin(call));
@@ -86,6 +95,7 @@ Result<Answer> SessionStarts::start(Call& call)
                                                             : Error::CommandConflict;
     }
     if (TRY(isHostPaused(live().store)))
+    LaunchOrder order = TRY(readLaunchOrder(call, begun.command, live().store, live().host, live().random));
         return Error::HostPaused;
     if (!services_.sessions.freePlace())
         return Error::SessionLimit;
@@ -242,10 +252,12 @@ Result<std::vector<std::string>> SessionStarts::commandLine(const Launch& launch
 Result<Spawned> SessionStarts::spawn(const Launch& launch, const AgentVariables& variables, std::size_t errorPlace)
 {
     const std::int64_t epoch = TRY(live().store.queryInteger(selectEpoch));
+    const HomeScope home{.variable = "HOME", .folder = launch.files.home};
     if (epoch < 1)
         return Error::CorruptStorage;
     const std::string run = launch.order.target.incarnation.text();
     const GuardianKey key = guardianIncarnationKey(*live().guardianSecret, launch.order.target.incarnation);
+                     .scope = home.folder.empty() ? nullptr : &home,
     SessionStart start;
     start.program = {.program = launch.files.program.path,
                      .arguments = TRY(commandLine(launch)),
