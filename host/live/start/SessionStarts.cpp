@@ -99,9 +99,7 @@ Result<Answer> SessionStarts::start(Call& call)
         return Error::HostPaused;
     if (!services_.sessions.freePlace())
         return Error::SessionLimit;
-    launches_.push_back({.order = TRY(readLaunchOrder(call, begun.command, live().store, live().host, live().random)),
-                         .files = {},
-                         .verdict = {}});
+    launches_.push_back({.order = std::move(order), .files = {}, .verdict = {}});
     const auto launch = std::prev(launches_.end());
     if (const Outcome looked = look(launch); !looked) {
         launches_.erase(launch);
