@@ -75,14 +75,14 @@ bool SessionStarts::isUnderWay(std::string_view command) const
     return find(command) != launches_.end();
 }
 
+Result<Answer> SessionStarts::start(Call& call)
+{
     // Agents can't have children yet, and a session of nobody's would be outside of every limit.
     if (call.requester.agent) {
         call.dispatched = false;
         call.detail.method = methodName(call.request.op);
         return Error::UnknownOperation;
     }
-Result<Answer> SessionStarts::start(Call& call)
-{
     const CommandJournal::Begun begun = TRY(services_.commands.begin(call));
     const std::string_view id = begun.command.id;
     if (begun.receipt) {
@@ -95,8 +95,8 @@ Result<Answer> SessionStarts::start(Call& call)
                                                             : Error::CommandConflict;
     }
     if (TRY(isHostPaused(live().store)))
-    LaunchOrder order = TRY(readLaunchOrder(call, begun.command, live().store, live().host, live().random));
         return Error::HostPaused;
+    LaunchOrder order = TRY(readLaunchOrder(call, begun.command, live().store, live().host, live().random));
     if (!services_.sessions.freePlace())
         return Error::SessionLimit;
     launches_.push_back({.order = std::move(order), .files = {}, .verdict = {}});
@@ -250,16 +250,16 @@ Result<std::vector<std::string>> SessionStarts::commandLine(const Launch& launch
 Result<Spawned> SessionStarts::spawn(const Launch& launch, const AgentVariables& variables, std::size_t errorPlace)
 {
     const std::int64_t epoch = TRY(live().store.queryInteger(selectEpoch));
-    const HomeScope home{.variable = "HOME", .folder = launch.files.home};
     if (epoch < 1)
         return Error::CorruptStorage;
     const std::string run = launch.order.target.incarnation.text();
     const GuardianKey key = guardianIncarnationKey(*live().guardianSecret, launch.order.target.incarnation);
-                     .scope = home.folder.empty() ? nullptr : &home,
+    const HomeScope home{.variable = "HOME", .folder = launch.files.home};
     SessionStart start;
     start.program = {.program = launch.files.program.path,
                      .arguments = TRY(commandLine(launch)),
                      .folder = launch.files.project,
+                     .scope = home.folder.empty() ? nullptr : &home,
                      .serverPassword = {},
                      .agentVariables = variables.variables};
     if (launch.files.runsByDescriptor)
