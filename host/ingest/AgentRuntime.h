@@ -3,9 +3,13 @@
 #include "core/records/provider/ItemIdentity.h"
 #include "host/provider/LineTranslator.h"
 
+#include <memory>
 #include <string>
 
 namespace korvo::host {
+
+class ProjectLinks;
+std::shared_ptr<ProjectLinks> newProjectLinks();
 
 // What the host remembers of a running agent program between two pieces of its output, beside the turn tracker in its
 // session's slot. It follows the store: what a transaction changed is put here once that has committed.
@@ -17,6 +21,7 @@ struct AgentRuntime {
     std::string permission;   // the mode in force; empty when the agent program has its own
     TranslationState translation;
     core::StreamMemo items;
+    std::shared_ptr<ProjectLinks> links = newProjectLinks(); // in `project`
 
     bool isReady = false;          // the opening exchange is complete
     bool isAdoptable = false;      // and that is stored, so that a new daemon can take the agent over

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "host/ingest/records/RecordProcessor.h"
-#include "host/ingest/requests/ApprovalReview.h"
 #include "host/provider/Translation.h"
 #include "host/store/Store.h"
 
@@ -28,12 +27,6 @@ public:
 
     const core::SessionTarget& target() const { return batch.slot.target; }
     std::string_view turnOf(const ProviderRecord& record) const { return record.turnId.value_or(turn); }
-
-    // Looked up when a record first needs them.
-    const ProjectFolders& folders();
-
-private:
-    std::optional<ProjectFolders> folders_;
 };
 
 enum class Next : std::uint8_t { Continue, LeaveOut };

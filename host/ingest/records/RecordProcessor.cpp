@@ -1,12 +1,15 @@
 #include "host/ingest/records/RecordProcessor.h"
 
 #include "host/ingest/records/RecordPass.h"
+#include "host/ingest/requests/ProjectLinks.h"
 
 #include <algorithm>
 #include <cassert>
 
 namespace korvo::host {
 namespace {
+
+constexpr std::chrono::milliseconds patience{250}; // with the disk that the project lies on
 
 // Their order matters: a record has its own turn before it's bound to anything, and its review before it's stored.
 constexpr Stage* stages[]{
@@ -59,16 +62,10 @@ RecordPass::RecordPass(Store& store, const RecordBatch& batch, std::string_view 
 {
 }
 
-const ProjectFolders& RecordPass::folders()
-{
-    if (!folders_)
-        folders_ = ProjectFolders::find(batch.runtime.project);
-    return *folders_;
-}
-
 Result<std::span<ProviderRecord>> processProviderRecords(Store& store, const RecordBatch& batch, Arena& arena)
 {
     assert(store.inTransaction() && batch.slot.agent);
+    batch.runtime.links->waitFor(patience);
     RecordPass pass(store, batch, TRY(arena.copy(batch.runtime.turn)), arena);
     for (const ProviderRecord& record : batch.records)
         TRY(process(pass, record));

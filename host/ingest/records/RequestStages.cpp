@@ -1,6 +1,6 @@
 #include "host/ingest/records/RecordPass.h"
 #include "host/ingest/requests/CodexItems.h"
-#include "host/ingest/requests/RealPaths.h"
+#include "host/ingest/requests/ProjectLinks.h"
 #include "host/ingest/requests/RequestRecords.h"
 #include "host/provider/AgentRequests.h"
 
@@ -36,12 +36,11 @@ Result<Next> reviewFileAndRisk(RecordPass& pass, ProviderRecord& record)
     // Links are only followed where the names alone don't lead into the project.
     const std::string& project = pass.batch.runtime.project;
     addDisplayPath(record, data, {.project = project, .realProject = project, .temporary = {}});
+    ProjectLinks& links = *pass.batch.runtime.links;
     if (record.path.value_or("").starts_with('/'))
-        addDisplayPath(record, data, pass.folders());
-    if (record.kind == Approval) {
-        RealPaths paths;
-        reviewApproval(record, data, pass.folders(), paths);
-    }
+        addDisplayPath(record, data, links.folders(project));
+    if (record.kind == Approval)
+        reviewApproval(record, data, links.folders(project), links);
     return Next::Continue;
 }
 

@@ -1,7 +1,6 @@
 #include "host/ingest/requests/ApprovalReview.h"
 
 #include "core/review/Risk.h"
-#include "host/ingest/requests/RealPaths.h"
 #include "host/ingest/requests/RequestInput.h"
 #include "host/ingest/requests/ToolRisk.h"
 #include "host/request/ToolPath.h"
@@ -16,10 +15,10 @@ constexpr std::string_view harmless = "No destructive pattern matched the host r
 constexpr std::size_t longestReason = 512;
 constexpr std::size_t longestPath = 1024;
 
-std::string resolved(std::string_view path)
+std::string realPlace(std::string_view path, core::PathResolver& links)
 {
     std::array<char, 4096> buffer;
-    return std::string(RealPaths().resolve(path, buffer).value_or(path));
+    return std::string(links.resolve(path, buffer).value_or(std::string_view()));
 }
 
 std::optional<std::string_view> agentsReason(const json::Value& data)
@@ -30,14 +29,15 @@ std::optional<std::string_view> agentsReason(const json::Value& data)
 
 } // namespace
 
-ProjectFolders ProjectFolders::find(std::string_view project)
+ProjectFolders ProjectFolders::find(std::string_view project, core::PathResolver& links)
 {
     const char* const variable = std::getenv("TMPDIR");
-    ProjectFolders folders{std::string(project), resolved(project), resolved(variable ? variable : "/tmp")};
+    ProjectFolders folders{std::string(project), realPlace(project, links),
+                           realPlace(variable ? variable : "/tmp", links)};
     const std::string_view temporary = folders.temporary;
     const bool holdsProject =
         temporary == "/" || relativeToRoots({&temporary, 1}, folders.realProject) != folders.realProject;
-    if (!temporary.starts_with('/') || holdsProject)
+    if (folders.realProject.empty() || holdsProject)
         folders.temporary.clear(); // or what lies beside the project would pass for a part of it
     return folders;
 }

@@ -16,7 +16,8 @@ struct ProjectFolders {
     std::string realProject; // where that really lies
     std::string temporary;   // for short-lived files, where it really lies; empty when it's of no account
 
-    static ProjectFolders find(std::string_view project);
+    // What the links can't tell stays empty.
+    static ProjectFolders find(std::string_view project, core::PathResolver& links);
 
     std::array<std::string_view, 3> all() const { return {project, realProject, temporary}; }
 };

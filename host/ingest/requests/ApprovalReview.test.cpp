@@ -110,7 +110,8 @@ TEST_F(Links, AreFollowedAlsoToWhatIsntThereYet)
 TEST_F(Links, LeadingOutOfTheProjectAreSeen)
 {
     std::filesystem::create_symlink("/etc", root + "/away");
-    const ProjectFolders project = ProjectFolders::find(root);
+    RealPaths paths;
+    const ProjectFolders project = ProjectFolders::find(root, paths);
     const auto risk = [&](std::string_view path) {
         return Reviewed(AgentKind::Claude, "Write", fmt::format(R"({{"file_path":"{}"}})", path), project).record.risk;
     };

@@ -5,7 +5,7 @@
 namespace korvo::host {
 
 // Follows links on this computer. A link that leads to nothing yet counts too: what is written there lands where it
-// leads. It reads folders, which can take long on a disk that hangs.
+// leads. That can take long on a disk that hangs, so the event loop asks `ProjectLinks`.
 class RealPaths final : public core::PathResolver {
 public:
     std::optional<std::string_view> resolve(std::string_view path, std::span<char, 4096> buffer) override;
