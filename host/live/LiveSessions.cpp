@@ -11,6 +11,7 @@
 #include "host/request/figures/ServiceFigures.h"
 
 #include <cassert>
+#include <cerrno>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -21,7 +22,8 @@ constexpr std::int64_t retryInterval = milliseconds(250);
 constexpr std::int64_t longestPass = milliseconds(5);     // spent on the output of agents
 constexpr std::int64_t longestSilence = milliseconds(50); // of agents, while clients keep asking
 
-bool waitsForStore(const LiveSession& session)
+// Something for the agent waits for its commit to come to disk, or for the agent to take it.
+bool hasPendingInput(const LiveSession& session)
 {
     return session.isStarting() || !session.own.isDone() || session.delivery || !session.controls.empty();
 }
@@ -200,7 +202,7 @@ void LiveSessions::step(Place& place)
 
     if (std::exchange(place.wasHeldUp, false))
         hear(place);
-    if (waitsForStore(session) && !std::exchange(place.waitsForStore, true))
+    if (hasPendingInput(session) && !std::exchange(place.waitsForStore, true))
         waitForStore_.push_back(&place);
     if (const auto next = nextStep(session, now))
         place.timer.at(*next);
@@ -227,34 +229,57 @@ void LiveSessions::tryAgain(Place& place, Error error)
 
 Outcome LiveSessions::watch(Place& place)
 {
-    LiveSession& session = *place.session;
-    if (session.isStarting()) {
-        if (session.spawned)
-            return {};
-        const int gate = korvo_host_spawn_gate(session.guardian);
-        const int awaited = gate >= 0 ? gate : session.startStatus.get();
-        place.startWatch = TRY(services_.loop.watch(awaited, Readiness::readable, [&](Readiness) { makeDue(place); }));
+    const LiveSession& session = *place.session;
+    if (session.isStarting())
+        TRY(watchStart(place));
+    if (!place.guardianWatch && session.guardian > 0 && !session.mayHaveEnded)
+        TRY(watchGuardian(place));
+    if (!place.agentWatch && session.connection && !session.isStarting())
+        TRY(watchAgent(place));
+    return {};
+}
+
+Outcome LiveSessions::watchStart(Place& place)
+{
+    const LiveSession& session = *place.session;
+    if (session.spawned) // it only has to be stored
+        return {};
+    const int gate = korvo_host_spawn_gate(session.guardian);
+    const int awaited = gate >= 0 ? gate : session.startStatus.get();
+    place.startWatch = TRY(services_.loop.watch(awaited, Readiness::readable, [&](Readiness) { makeDue(place); }));
+    return {};
+}
+
+Outcome LiveSessions::watchGuardian(Place& place)
+{
+    const auto end = [&place, this] {
+        place.session->mayHaveEnded = true;
+        makeDue(place);
+    };
+    place.guardian = FileDescriptor(static_cast<int>(::syscall(SYS_pidfd_open, place.session->guardian, 0)));
+    if (!place.guardian && errno != ESRCH)
+        return Error::SystemResources;
+    if (!place.guardian) {
+        end();
+        return {};
     }
-    if (!place.guardianWatch && session.guardian > 0) {
-        place.guardian = FileDescriptor(static_cast<int>(::syscall(SYS_pidfd_open, session.guardian, 0)));
-        if (!place.guardian)
-            return Error::SystemResources;
-        place.guardianWatch = TRY(services_.loop.watch(place.guardian.get(), Readiness::readable, [&](Readiness) {
-            place.guardianWatch->end();
-            place.session->mayHaveEnded = true;
+    place.guardianWatch = TRY(services_.loop.watch(place.guardian.get(), Readiness::readable, [&place, end](Readiness) {
+        place.guardianWatch->end();
+        end();
+    }));
+    return {};
+}
+
+// Output stays on the socket until it is stored, and room for input is there most of the time: only news counts.
+Outcome LiveSessions::watchAgent(Place& place)
+{
+    constexpr auto news = Readiness::readable | Readiness::writable | Readiness::edges;
+    place.agentWatch = TRY(services_.loop.watch(place.session->connection.get(), news, [&](Readiness ready) {
+        if (hasPendingInput(*place.session))
             makeDue(place);
-        }));
-    }
-    // Output stays on the socket until it is stored, and room for input is there most of the time: only news counts.
-    if (!place.agentWatch && session.connection && !session.isStarting()) {
-        constexpr auto news = Readiness::readable | Readiness::writable | Readiness::edges;
-        place.agentWatch = TRY(services_.loop.watch(session.connection.get(), news, [&](Readiness ready) {
-            if (waitsForStore(*place.session))
-                makeDue(place);
-            if (has(ready, Readiness::readable | Readiness::closed))
-                hear(place);
-        }));
-    }
+        if (has(ready, Readiness::readable | Readiness::closed))
+            hear(place);
+    }));
     return {};
 }
 

@@ -13,8 +13,8 @@ class OutputPump;
 // The sessions whose agents run. Each is stepped when something of it is ready: its process, its output, room for its
 // input, a commit that came to disk, a point in time. One that rests costs nothing.
 //
-//     LiveSession& session = TRY(sessions.add(std::move(prepared)));   after the commit that wrote its rows
-//     sessions.wake(session);                                          something is there for it to do
+//     LiveSession& session = sessions.add(std::move(prepared));   after the commit that wrote its rows
+//     sessions.wake(session);                                     something is there for it to do
 class LiveSessions {
 public:
     static constexpr std::size_t most = 256;
@@ -57,6 +57,9 @@ private:
     void readOutput(std::span<Place* const> few);
     bool letClientsGoFirst();
     Outcome watch(Place& place);
+    Outcome watchStart(Place& place);
+    Outcome watchGuardian(Place& place);
+    Outcome watchAgent(Place& place);
     void tryAgain(Place& place, Error error);
     void closeConnection(Place& place);
     void free(Place& place);
