@@ -13,6 +13,7 @@ namespace {
 
 constexpr off_t largestFile = 4 * 1024 * 1024;
 constexpr int deepest = 6;
+constexpr std::size_t mostSteps = 2'000'000; // for one file; the genuine ones take a few thousand
 
 constexpr std::string_view serverRequests = "ServerRequest.json";
 constexpr std::string_view clientRequests = "ClientRequest.json";
@@ -53,7 +54,10 @@ public:
         const auto text = reference->string();
         if (!text || !text->starts_with(prefix))
             return nullptr;
-        const Node definition = member(member(&root_, "definitions"), text->substr(prefix.size()));
+        const Node definitions = member(&root_, "definitions");
+        if (!definitions || !spend(definitions->members().size()))
+            return nullptr;
+        const Node definition = member(definitions, text->substr(prefix.size()));
         return definition && definition->isObject() ? definition : nullptr;
     }
 
@@ -67,7 +71,7 @@ public:
     bool accepts(Node node, std::string_view type, std::optional<std::string_view> value = {}, int depth = 0) const
     {
         node = resolve(node);
-        if (!node || depth >= deepest)
+        if (!node || depth >= deepest || !spend(1))
             return false;
         const Node own = member(node, "type");
         if (own && (own->string() == type || lists(own, type)) && (!value || offers(node, type, *value)))
@@ -120,7 +124,15 @@ private:
         return listsOnly(member(node, "required"), "type") && lists(member(property(node, "type"), "enum"), value);
     }
 
+    // Schemas can be made so that looking through them would never end.
+    bool spend(std::size_t steps) const
+    {
+        steps_ -= std::min(steps, steps_);
+        return steps_ != 0;
+    }
+
     const json::Value& root_;
+    mutable std::size_t steps_ = mostSteps;
 };
 
 bool isServerRequestSound(const Schema& schema, std::string_view method)

@@ -85,6 +85,18 @@ TEST_F(CodexSchemaTest, MissesNothingInASoundSet)
     EXPECT_TRUE(checked) << errorName(checked.error());
 }
 
+TEST_F(CodexSchemaTest, GivesUpOnASchemaWithoutEnd)
+{
+    std::string choices = R"("accept","decline")";
+    for (int count = 0; count < 500; ++count)
+        choices += R"(,{"$ref":"#/definitions/Same"})";
+    files["FileChangeRequestApprovalResponse.json"] =
+        R"({"type":"object","required":["decision"],"properties":{"decision":{"$ref":"#/definitions/Same"}},)"
+        R"("definitions":{"Same":{"anyOf":[)" +
+        choices + "]}}}";
+    EXPECT_EQ(check().error(), Error::ProviderConformanceFailed);
+}
+
 TEST_F(CodexSchemaTest, FailsForAnyOneThingThatIsMissing)
 {
     const struct {

@@ -67,6 +67,14 @@ bool offersChoice(std::string_view entry, std::string_view choice)
     return entry.contains(fmt::format("\"{}\"", choice));
 }
 
+// Leaving without a word is an answer, too.
+Result<json::Value> greet(ProviderChannel& program, std::string_view greeting, ProviderChannel::Reply kind)
+{
+    const Outcome written = program.write(greeting);
+    auto answer = written ? program.awaitReply(requestId, kind) : Result<json::Value>(written.error());
+    return !answer && program.hasQuit() ? Result<json::Value>(Error::ProviderConformanceFailed) : answer;
+}
+
 } // namespace
 
 bool offersClaudeOptions(std::string_view help)
@@ -91,8 +99,8 @@ Outcome probeClaudeConformance(const WalledProgram& program)
 
     const auto launch = owned(programDeclaration(ProviderKind::Claude)->launchArguments);
     auto claude = TRY(ProviderChannel::start(program.run(launch), after(conversationTime)));
-    TRY(claude.write(TRY(claudeInitializeRequest(requestId))));
-    const json::Value answer = TRY(claude.awaitReply(requestId, ProviderChannel::Reply::Control));
+    const json::Value answer =
+        TRY(greet(claude, TRY(claudeInitializeRequest(requestId)), ProviderChannel::Reply::Control));
     if (TRY(requiredStringMember(answer, "subtype")) != "success")
         return Error::ProviderConformanceFailed;
     return {};
@@ -111,8 +119,8 @@ Outcome probeCodexConformance(const WalledProgram& program, std::string_view ver
     TRY(checkCodexSchema(schema));
 
     auto codex = TRY(ProviderChannel::start(program.run(owned(declared.launchArguments)), after(conversationTime)));
-    TRY(codex.write(TRY(codexInitializeRequest(requestId))));
-    const json::Value result = TRY(codex.awaitReply(requestId, ProviderChannel::Reply::JsonRpc));
+    const json::Value result =
+        TRY(greet(codex, TRY(codexInitializeRequest(requestId)), ProviderChannel::Reply::JsonRpc));
     const std::string_view agent = TRY(requiredStringMember(result, "userAgent"));
     const std::string expected = fmt::format("korvo/{}", version);
     if (!agent.starts_with(expected) || (agent.size() > expected.size() && agent[expected.size()] != ' '))

@@ -72,18 +72,23 @@ Result<std::string> openCodeRequest(const OpenCodeRequest& request)
     if (request.requestId.empty() || request.requestId.size() > 256 || !isHeaderText(request.requestId) ||
         !isUtf8(request.requestId))
         return Error::InvalidIdentifier;
-    std::string text = fmt::format("{} {}?directory={} HTTP/1.1\r\n"
-                                   "Host: 127.0.0.1\r\n"
-                                   "Connection: close\r\n"
-                                   "Accept: application/json\r\n"
-                                   "X-Korvo-Request: {}\r\n",
-                                   request.method, request.path, percentEncoded(request.folder), request.requestId);
-    if (!request.authorization.empty())
-        text += fmt::format("Authorization: {}\r\n", request.authorization);
-    if (request.body)
-        text += "Content-Type: application/json\r\n";
+    const std::string head = fmt::format("{} {}?directory={} HTTP/1.1\r\n"
+                                         "Host: 127.0.0.1\r\n"
+                                         "Connection: close\r\n"
+                                         "Accept: application/json\r\n"
+                                         "X-Korvo-Request: {}\r\n",
+                                         request.method, request.path, percentEncoded(request.folder), request.requestId);
+    const std::string_view login = request.authorization;
     const std::string_view body = request.body.value_or("");
-    return text + fmt::format("Content-Length: {}\r\n\r\n{}", body.size(), body);
+    const std::string length = fmt::format("{}Content-Length: {}\r\n\r\n",
+                                           request.body ? "Content-Type: application/json\r\n" : "", body.size());
+    // The login stands in no memory but the caller's text.
+    std::string text;
+    text.reserve(head.size() + login.size() + length.size() + body.size() + 32);
+    text += head;
+    if (!login.empty())
+        text.append("Authorization: ").append(login).append("\r\n");
+    return text.append(length).append(body);
 }
 
 } // namespace korvo::host

@@ -179,6 +179,15 @@ Result<HttpResponse> receive(int connection, ProviderDeadline deadline)
 struct WipedText {
     std::string text;
     ~WipedText() { wipe({reinterpret_cast<Byte*>(text.data()), text.size()}); }
+
+    // A text that grows leaves pieces behind.
+    static WipedText joined(std::string_view one, std::string_view other)
+    {
+        WipedText both;
+        both.text.reserve(one.size() + other.size());
+        both.text.append(one).append(other);
+        return both;
+    }
 };
 
 } // namespace
@@ -235,8 +244,9 @@ Result<ModelCatalogue> listOpenCodeModels(const std::string& executable, const s
         deadline, password.text));
     const FileDescriptor connection = TRY(connectTo(TRY(awaitPort(server)), deadline));
 
-    const WipedText login{"opencode:" + password.text};
-    const WipedText authorization{"Basic " + base64Text(asBytes(login.text))};
+    const WipedText login = WipedText::joined("opencode:", password.text);
+    const WipedText encoded{base64Text(asBytes(login.text))};
+    const WipedText authorization = WipedText::joined("Basic ", encoded.text);
     const WipedText request{TRY(openCodeRequest({.method = "GET",
                                                  .path = "/config/providers",
                                                  .requestId = "korvo-models",

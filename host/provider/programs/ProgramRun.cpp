@@ -171,8 +171,10 @@ Outcome ProviderChannel::write(std::string_view text)
     while (!text.empty()) {
         TRY(waitDescriptorReady(program_.connection.get(), POLLOUT, deadline_));
         const ssize_t written = ::send(program_.connection.get(), text.data(), text.size(), MSG_NOSIGNAL);
-        if (written < 0 && errno != EAGAIN && errno != EINTR)
+        if (written < 0 && errno != EAGAIN && errno != EINTR) {
+            hasQuit_ = errno == EPIPE || errno == ECONNRESET;
             return Error::ProviderProbeFailed;
+        }
         if (written > 0)
             text.remove_prefix(static_cast<std::size_t>(written));
     }
@@ -198,8 +200,10 @@ Result<std::string_view> ProviderChannel::readLine()
         const int reason = errno;
         buffer_.resize(searched + static_cast<std::size_t>(std::max<ssize_t>(size, 0)));
         // A program that has ended will never finish its line.
-        if (size == 0 || (size < 0 && reason != EAGAIN && reason != EINTR))
+        if (size == 0 || (size < 0 && reason != EAGAIN && reason != EINTR)) {
+            hasQuit_ = size == 0 || reason == ECONNRESET;
             return Error::ProviderProbeFailed;
+        }
     }
 }
 

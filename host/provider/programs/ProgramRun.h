@@ -59,6 +59,9 @@ public:
     };
     Result<json::Value> awaitReply(std::string_view id, Reply kind); // `ModelCatalogLimit`, `InvalidModelCatalog`
 
+    // Whether the program has gone by itself, which was seen when talking to it failed.
+    bool hasQuit() const { return hasQuit_; }
+
 private:
     ProviderChannel(Spawned program, ProviderDeadline deadline);
     Outcome awaitStart();
@@ -67,6 +70,7 @@ private:
     ProviderDeadline deadline_;
     std::string buffer_;
     std::size_t taken_ = 0;
+    bool hasQuit_ = false;
     std::unique_ptr<Arena> message_;
 };
 

@@ -84,7 +84,8 @@ Result<std::vector<std::string_view>> searchedFolders(const std::string& searchP
     auto folders = foldersOf(searchPath);
     if (folders.size() > mostFolders)
         return Error::HostPathLimit;
-    std::erase_if(folders, [](std::string_view folder) { return !isAbsolutePathText(folder); });
+    // One odd name must not spoil the whole catalogue.
+    std::erase_if(folders, [](std::string_view folder) { return !isAbsolutePathText(folder) || !isShownPath(folder); });
     return folders;
 }
 

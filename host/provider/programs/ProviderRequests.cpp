@@ -12,13 +12,15 @@
 namespace korvo::host {
 namespace {
 
-// What every reply begins with. The writer adds what was asked for.
+// Programs that hang must leave room for other work.
+constexpr std::size_t mostQuestions = Workers::mostJobs / 2;
+
 template <class Write>
-Result<std::string> replyText(std::string_view id, const HostId& host, Write write)
+Result<std::string> objectText(Write write)
 {
     std::string text;
     json::Writer writer(text, {.limit = largestReply});
-    writer.beginObject().member("id", id).member("ok", true).member("host", host.text());
+    writer.beginObject();
     write(writer);
     TRY(writer.endObject().finish());
     return text;
@@ -35,30 +37,45 @@ Result<std::string> startDefaults(Store& store, std::string_view id)
 
 } // namespace
 
-Result<Answer> ProviderRequests::answerLater(Call& call, bool runsPrograms, Work work)
+Result<Answer> ProviderRequests::answerLater(Call& call, std::string question, bool runsPrograms, Work work)
 {
     ReplyAddress address{.connection = call.requester.connection,
                          .correlation = call.correlation,
                          .request = std::string(call.request.id)};
-    auto done = [&answers = services_.answers, address = std::move(address)](Result<std::string> reply) {
-        if (reply)
-            answers.answer(address, *reply);
-        else
-            answers.refuse(address, reply.error(), true);
-    };
+    if (const auto asked = waiting_.find(question); asked != waiting_.end()) {
+        asked->second.push_back(std::move(address));
+        return Answer::later();
+    }
+    if (waiting_.size() >= mostQuestions)
+        return Error::AssetBusy;
     const WorkerLane lane = runsPrograms ? WorkerLane::Providers : WorkerLane::Projects;
-    TRY(services_.workers.submit(lane, std::move(work), std::move(done)));
+    TRY(services_.workers.submit(lane, std::move(work),
+                                 [this, question](Result<std::string> found) { answerAll(question, found); }));
+    waiting_[std::move(question)].push_back(std::move(address));
     return Answer::later();
+}
+
+void ProviderRequests::answerAll(const std::string& question, const Result<std::string>& found)
+{
+    const auto asked = waiting_.extract(question);
+    for (const ReplyAddress& address : asked.mapped()) {
+        // The members that were found follow those that every reply has.
+        const auto beginning = objectText([&](json::Writer& writer) {
+            writer.member("id", address.request).member("ok", true).member("host", services_.host.text());
+        });
+        if (!found || !beginning)
+            services_.answers.refuse(address, found ? beginning.error() : found.error(), true);
+        else
+            services_.answers.answer(address, beginning->substr(0, beginning->size() - 1) + ',' + found->substr(1));
+    }
 }
 
 Result<Answer> ProviderRequests::catalogue(Call& call)
 {
-    return answerLater(call, false, [services = services_, id = std::string(call.request.id)]() -> Result<std::string> {
+    return answerLater(call, "catalogue", false, [services = services_]() -> Result<std::string> {
         const std::string home = TRY(services.places.checkedHome());
         const auto installations = TRY(findInstallations(services.pins, services.places));
-        return replyText(id, services.host, [&](json::Writer& writer) {
-            writer.member("home", home).member("providers", installations);
-        });
+        return objectText([&](json::Writer& writer) { writer.member("home", home).member("providers", installations); });
     });
 }
 
@@ -67,15 +84,15 @@ Result<Answer> ProviderRequests::installation(Call& call)
     // Apps send the installation's id as either.
     const std::string asked(call.request.name.value_or(call.request.provider.id));
     const std::string defaults = TRY(startDefaults(services_.store, asked));
-    return answerLater(call, true, [services = services_, id = std::string(call.request.id), asked,
-                                    defaults]() -> Result<std::string> {
-        Arena arena;
-        const Installation found =
-            TRY(checkProviderReadiness(asked, {services.pins, services.places}, services.random, arena));
-        return replyText(id, services.host, [&](json::Writer& writer) {
-            writer.member("installation", found).key("start_defaults").raw(defaults);
-        });
-    });
+    return answerLater(call, fmt::format("installation\n{}\n{}", asked, defaults), true,
+                       [services = services_, asked, defaults]() -> Result<std::string> {
+                           Arena arena;
+                           const Installation found = TRY(checkProviderReadiness(
+                               asked, {services.pins, services.places}, services.random, arena));
+                           return objectText([&](json::Writer& writer) {
+                               writer.member("installation", found).key("start_defaults").raw(defaults);
+                           });
+                       });
 }
 
 Result<Answer> ProviderRequests::models(Call& call)
@@ -86,15 +103,16 @@ Result<Answer> ProviderRequests::models(Call& call)
         return Error::UnknownAccountPool;
     if (!call.request.name || !call.request.path)
         return Error::InvalidRequest;
-    return answerLater(call, true, [services = services_, id = std::string(call.request.id),
-                                    name = std::string(*call.request.name),
-                                    path = std::string(*call.request.path)]() -> Result<std::string> {
-        const ModelCatalogue models =
-            TRY(listProviderModels(name, path, {services.pins, services.places}, services.random));
-        return replyText(id, services.host, [&](json::Writer& writer) {
-            writer.member("name", name).member("path", path).member("models", models);
-        });
-    });
+    const std::string name(*call.request.name);
+    const std::string path(*call.request.path);
+    return answerLater(call, fmt::format("models\n{}\n{}", name, path), true,
+                       [services = services_, name, path]() -> Result<std::string> {
+                           const ModelCatalogue models =
+                               TRY(listProviderModels(name, path, {services.pins, services.places}, services.random));
+                           return objectText([&](json::Writer& writer) {
+                               writer.member("name", name).member("path", path).member("models", models);
+                           });
+                       });
 }
 
 } // namespace korvo::host

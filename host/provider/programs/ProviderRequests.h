@@ -1,7 +1,9 @@
 #pragma once
 
 #include "host/provider/programs/ProgramSearch.h"
-#include "host/request/Call.h"
+#include "host/request/Answers.h"
+
+#include <unordered_map>
 
 namespace korvo {
 class RandomSource;
@@ -9,7 +11,6 @@ class RandomSource;
 
 namespace korvo::host {
 
-class Answers;
 class Store;
 class Workers;
 
@@ -34,11 +35,16 @@ public:
     Result<Answer> models(Call& call);       // "host.models": what one offers in a project
 
 private:
-    // The reply's text, or why there is none.
+    // What it finds is a JSON object: the members that the reply has besides those of all replies.
     using Work = std::function<Result<std::string>()>;
-    Result<Answer> answerLater(Call& call, bool runsPrograms, Work work);
+
+    // `question` names what the work finds out. Whoever asks the same while that is under way gets the same answer: who
+    // loses patience with a slow program and asks again adds no work.
+    Result<Answer> answerLater(Call& call, std::string question, bool runsPrograms, Work work);
+    void answerAll(const std::string& question, const Result<std::string>& found);
 
     Services services_;
+    std::unordered_map<std::string, std::vector<ReplyAddress>> waiting_; // by question
 };
 
 } // namespace korvo::host

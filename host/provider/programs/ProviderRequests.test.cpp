@@ -10,6 +10,8 @@
 #include "host/request/testing/TestCall.h"
 #include "host/session/testing/SessionTest.h"
 
+#include <filesystem>
+
 namespace korvo::host {
 namespace {
 
@@ -17,7 +19,9 @@ class ProviderRequestsTest : public testing::SessionTest, Answers {
 protected:
     std::unique_ptr<EventLoop> loop = std::move(EventLoop::open(systemClock()).value());
     ExecutablePins pins;
+    const std::string oddFolder = folder / "\xff";
     std::string reply;
+    int replies = 0;
     Workers workers{*loop};
     ProviderRequests requests{{.workers = workers,
                                .answers = *this,
@@ -25,9 +29,13 @@ protected:
                                .random = systemRandom(),
                                .pins = pins,
                                .host = {},
-                               .places = {.home = folder.path(), .path = folder.path()}}};
+                               .places = {.home = folder.path(), .path = oddFolder + ':' + folder.path().string()}}};
 
-    void answer(const ReplyAddress&, std::string_view text) override { reply = text; }
+    void answer(const ReplyAddress&, std::string_view text) override
+    {
+        reply = text;
+        ++replies;
+    }
     void refuse(const ReplyAddress&, Error error, bool, const ErrorDetail&) override { reply = errorName(error); }
 
     std::string ask(Result<Answer> (ProviderRequests::*handler)(Call&), std::string_view members)
@@ -47,6 +55,8 @@ protected:
 TEST_F(ProviderRequestsTest, AnswerWithWhatIsInstalled)
 {
     korvo::testing::putStandInAgent(folder / "claude", "exit 0\n[--version]\n> 2.1.303 (Claude Code)\nexit 0\n");
+    std::filesystem::create_directory(oddFolder);
+    korvo::testing::putStandInAgent(oddFolder + "/goose", ""); // no reply could name it
     ASSERT_TRUE(writeStartDefaults(*store, ProviderKind::Claude, ProviderSettings{.model = "opus"}));
 
     const std::string begin = R"({"id":"a","ok":true,"host":"00000000000000000000000000000000",)";
@@ -69,6 +79,18 @@ TEST_F(ProviderRequestsTest, AnswerWithWhatIsInstalled)
     EXPECT_EQ(ask(&ProviderRequests::models, R"("op":"host.models","name":"codex","path":"/")"), "ProviderNotReady");
     EXPECT_EQ(ask(&ProviderRequests::models, R"("op":"host.models","name":"codex","path":"/","account_id":"x")"),
               "UnknownAccount");
+}
+
+TEST_F(ProviderRequestsTest, AnswerAllWhoAskTheSameAtOnce)
+{
+    korvo::testing::putStandInAgent(folder / "claude", "exit 0\n[--version]\n> 2.1.303 (Claude Code)\nexit 0\n");
+    constexpr int askers = 100; // more than there is room for work
+    for (int asker = 0; asker < askers; ++asker) {
+        testing::TestCall call(R"({"id":"a","op":"host.provider","name":"claude"})");
+        ASSERT_TRUE(requests.installation(call));
+    }
+    while (replies < askers)
+        ASSERT_TRUE(loop->pass(seconds(30)));
 }
 
 } // namespace

@@ -69,13 +69,19 @@ protected:
         EXPECT_TRUE(processesBelow(::getpid()).empty());
     }
 
-    Result<ExecutableVerdict> qualify(std::string_view version, std::string_view subtype = "success")
+    static std::string answer(std::string_view subtype)
     {
-        std::string script = fmt::format("< \"subtype\":\"initialize\"\n"
-                                         "> {{\"type\":\"control_response\",\"response\":{{\"subtype\":\"{}\","
-                                         "\"request_id\":\"korvo-qualify-init\"}}}}\n"
+        return fmt::format(R"(> {{"type":"control_response","response":{{"subtype":"{}",)"
+                           R"("request_id":"korvo-qualify-init"}}}})",
+                           subtype);
+    }
+
+    // Of a program that says so when it is greeted.
+    Result<ExecutableVerdict> qualify(std::string_view version, std::string_view answer)
+    {
+        std::string script = fmt::format("< \"subtype\":\"initialize\"\n{}\n"
                                          "[--version]\n> {} (Claude Code)\nexit 0\n[--help]\n",
-                                         subtype, version);
+                                         answer, version);
         const std::string help = helpText();
         for (std::size_t at = 0; at < help.size(); at = help.find('\n', at) + 1)
             script += "> " + help.substr(at, help.find('\n', at) - at) + "\n";
@@ -88,18 +94,19 @@ TEST_F(QualificationTest, JudgesAProgramByItsVersionAndItsDeeds)
 {
     const struct {
         std::string_view version;
-        std::string_view subtype;
+        std::string answer;
         std::optional<Qualification> state;
         std::optional<VersionRefusal> refusal;
     } cases[] = {
-        {"2.1.303", "success", Qualification::Qualified, {}},
-        {"2.1.358", "success", Qualification::Unqualified, {}},
-        {"2.1.303", "error", {}, VersionRefusal::Conformance},
-        {"2.1.1", "success", {}, VersionRefusal::Older},
-        {"new", "success", {}, VersionRefusal::Unrecognized},
+        {"2.1.303", answer("success"), Qualification::Qualified, {}},
+        {"2.1.358", answer("success"), Qualification::Unqualified, {}},
+        {"2.1.303", answer("error"), {}, VersionRefusal::Conformance},
+        {"2.1.303", "exit 0", {}, VersionRefusal::Conformance},
+        {"2.1.1", answer("success"), {}, VersionRefusal::Older},
+        {"new", answer("success"), {}, VersionRefusal::Unrecognized},
     };
     for (const auto& each : cases) {
-        const auto verdict = qualify(each.version, each.subtype);
+        const auto verdict = qualify(each.version, each.answer);
         ASSERT_TRUE(verdict) << errorName(verdict.error());
         EXPECT_EQ(verdict->state, each.state) << each.version;
         EXPECT_EQ(verdict->refusal, each.refusal) << each.version;
