@@ -65,34 +65,34 @@ Result<std::string> makePracticeFolder(const std::string& stateFolder)
     return Error::PracticeLimit;
 }
 
-// It stays with the session: what its agent keeps there is what the next run goes on with.
-Result<std::string> makeSessionHome(const std::string& stateFolder, const SessionId& session)
-{
-    if (!isSessionConfined())
-        return std::string();
-    std::string home = fmt::format("{}/session-home-{}", stateFolder, session.text());
-    TRY(korvo_host_directory(home));
-    return home;
-}
-
 Result<LaunchFiles> openPractice(const std::string& stateFolder)
 {
     LaunchFiles files;
     files.program = TRY(openProgram(korvo_host_self_executable()));
-    files.practiceFolder = TRY(makePracticeFolder(stateFolder));
-    files.project = files.practiceFolder;
+    files.project = TRY(makePracticeFolder(stateFolder));
+    files.newFolders.push_back(files.project);
     files.projectFolder = FileDescriptor(::open(files.project.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!files.projectFolder)
         return Error::PracticeStorage;
     return files;
 }
 
-// Agents are told of it, so it has to be there.
-Outcome makeAssetFolder(const std::string& stateFolder, const SessionId& session)
+// They stay with the session, and what lies in them is there for its next run.
+Outcome makeSessionFolders(const LaunchOrder& order, const std::string& stateFolder, LaunchFiles& files)
 {
+    const std::string session = order.target.session.text();
+    const auto make = [&](const std::string& path) -> Outcome {
+        TRY(korvo_host_directory(path));
+        if (!order.endedRun)
+            files.newFolders.push_back(path);
+        return {};
+    };
     TRY(korvo_host_directory(stateFolder + "/assets"));
-    TRY(korvo_host_directory(assetFolderPath({.stateFolder = stateFolder, .executable = {}}, session.text())));
-    return {};
+    TRY(make(assetFolderPath({.stateFolder = stateFolder, .executable = {}}, session)));
+    if (!isSessionConfined())
+        return {};
+    files.home = fmt::format("{}/session-home-{}", stateFolder, session);
+    return make(files.home);
 }
 
 // A session goes on with the program that it had, or with the host's present choice where that is gone: updates replace
@@ -123,7 +123,7 @@ Result<LaunchFiles> openLaunchFiles(const LaunchOrder& order, const std::string&
 {
     if (order.isPractice) {
         LaunchFiles files = TRY(openPractice(stateFolder));
-        files.home = TRY(makeSessionHome(stateFolder, order.target.session));
+        TRY(makeSessionFolders(order, stateFolder, files));
         return files;
     }
     TRY(checkPath(order.project, "project", detail));
@@ -136,8 +136,7 @@ Result<LaunchFiles> openLaunchFiles(const LaunchOrder& order, const std::string&
     TRY(checkProgram(program));
     files.runsByDescriptor = order.provider != ProviderKind::Acp;
     files.program = TRY(openProgram(program, files.runsByDescriptor ? Scripts::refused : Scripts::allowed));
-    TRY(makeAssetFolder(stateFolder, order.target.session));
-    files.home = TRY(makeSessionHome(stateFolder, order.target.session));
+    TRY(makeSessionFolders(order, stateFolder, files));
     return files;
 }
 

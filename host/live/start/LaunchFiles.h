@@ -15,8 +15,8 @@ struct LaunchFiles {
 
     std::string home; // of its own, for an agent that is walled in; empty: the person's
 
-    // Of a practice session, which is for nobody else: gone again when nothing comes of the start.
-    std::string practiceFolder;
+    // Made for this session, and still empty: gone again when nothing comes of the start.
+    std::vector<std::string> newFolders;
 };
 
 // For a worker: it touches files of projects and walks over PATH. A refusal says more in `detail`.

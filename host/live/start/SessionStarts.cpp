@@ -51,7 +51,7 @@ private:
     pid_t guardian_;
 };
 
-void removePracticeFolder(const LaunchFiles& files)
+void removeNewFolders(const LaunchFiles& files)
 {
     std::error_code failed;
     if (!files.practiceFolder.empty())
@@ -164,7 +164,7 @@ Outcome SessionStarts::qualify(Launches::iterator launch)
 // Nothing of it is left, and its id is free again.
 void SessionStarts::refuse(Launches::iterator launch, Error error, const ErrorDetail& detail)
 {
-    removePracticeFolder(launch->files);
+    removeNewFolders(launch->files);
     const std::string command = std::move(launch->order.command);
     launches_.erase(launch);
     replies_.refused(command, error, true, detail);

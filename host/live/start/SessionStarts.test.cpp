@@ -1,0 +1,169 @@
+#include "host/live/start/SessionStarts.h"
+
+#include "base/Random.h"
+#include "base/testing/StandInAgent.h"
+#include "host/live/SessionControl.h"
+#include "host/platform/Processes.h"
+#include "host/process/testing/GuardedHost.h"
+#include "host/request/Reply.h"
+#include "host/request/testing/TestCall.h"
+#include "host/session/testing/SessionTest.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+namespace korvo::host {
+namespace {
+
+using ::testing::HasSubstr;
+using testing::TestCall;
+
+// The client's side: what it is told in the end.
+class ToldClient final : public Answers {
+public:
+    void answer(const ReplyAddress&, std::string_view reply) override { told = reply; }
+    void refuse(const ReplyAddress& address, Error error, bool notDispatched, const ErrorDetail& detail) override
+    {
+        Arena arena;
+        told = writeErrorReply(arena, address.request, error, notDispatched, detail).value();
+    }
+
+    std::string told;
+};
+
+class SessionStartsTest : public testing::SessionTest {
+protected:
+    SessionStartsTest() { korvo::testing::putStandInAgent(program, ""); }
+
+    ~SessionStartsTest() override
+    {
+        for (LiveSession* const session : sessions.all())
+            (void)controlSessionProcess(*session, ProcessControl::Kill).has_value(); // it may be ending
+        until([&] { return sessions.count() == 0; });
+    }
+
+    static std::string makeFolder(const std::string& path)
+    {
+        std::filesystem::create_directory(path);
+        std::filesystem::permissions(path, std::filesystem::perms::owner_all);
+        return path;
+    }
+
+    void until(const std::function<bool()>& isDone)
+    {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        while (!isDone() && std::chrono::steady_clock::now() < end)
+            loop->pass(milliseconds(5)).value();
+        ASSERT_TRUE(isDone());
+    }
+
+    // What the client of a start hears, with these members besides the usual ones.
+    std::string start(std::string_view members, const Requester& by = {})
+    {
+        TestCall call(fmt::format(R"({{"id":"a","op":"session.start","command_id":"c{}",{}}})", ++calls, members), by);
+        client.told.clear();
+        const auto answer = starts.start(call);
+        if (!answer)
+            return std::string(
+                writeErrorReply(call.arena, "a", answer.error(), !call.call.dispatched, call.call.detail).value());
+        until([&] { return !client.told.empty(); });
+        return client.told;
+    }
+
+    std::string acp(std::string_view more = {}) const
+    {
+        return fmt::format(R"("provider":"acp","executable":"{}","project":"{}"{})", program, project, more);
+    }
+
+    const std::string state = makeFolder(folder / "state");
+    const std::string project = makeFolder(folder / "project");
+    const std::string program = folder / "agent";
+    korvo::testing::GuardedHost guarded{state};
+    std::unique_ptr<EventLoop> loop = EventLoop::open(systemClock()).value();
+    Workers workers{*loop};
+    const HostId host = target(1).host;
+    const StoreKeyMaterial keys = deriveStoreKeyMaterial(MasterKey());
+    const Secret<32> secret;
+    Ingestion ingestion{{*store, keys, systemRandom(), host, state}};
+    Reservations reservations{*store};
+    SessionProcesses processes;
+    LiveServices services{.loop = *loop,
+                          .clock = systemClock(),
+                          .random = systemRandom(),
+                          .store = *store,
+                          .durability = database.durability(),
+                          .host = host,
+                          .ingestion = ingestion,
+                          .reservations = reservations,
+                          .processes = processes,
+                          .guardianSecret = &secret,
+                          .workers = &workers};
+    LiveSessions sessions{services};
+    CommandJournal commands{*store, host};
+    ToldClient client;
+    const ExecutablePins pins;
+    SessionStarts starts{{.sessions = sessions,
+                          .commands = commands,
+                          .answers = client,
+                          .workers = workers,
+                          .pins = pins,
+                          .places = {.stateFolder = state, .executable = "/korvo-host", .offersMcp = false}}};
+    int calls = 0;
+};
+
+TEST_F(SessionStartsTest, LeaveNothingWhenTheStoreRefusesToWriteThemDown)
+{
+    const std::string before = everything();
+    for (const char* const table : {"sessions", "session_runs", "agent_credentials", "runtime_checkpoints", "commands"}) {
+        const std::string trigger = fmt::format("CREATE TRIGGER refuses BEFORE INSERT ON {} BEGIN SELECT "
+                                                "RAISE(ABORT,'no'); END",
+                                                table);
+        store->runScript(trigger.c_str()).value();
+        EXPECT_THAT(start(acp()), HasSubstr(R"("not_dispatched":true)")) << table;
+        store->runScript("DROP TRIGGER refuses").value();
+        EXPECT_EQ(everything(), before) << table;
+        EXPECT_TRUE(std::filesystem::is_empty(state + "/assets"));
+        until([] { return processesBelow(::getpid()).empty(); });
+    }
+    EXPECT_EQ(sessions.count(), 0u);
+}
+
+TEST_F(SessionStartsTest, AreRefusedByNameBeforeAnythingRuns)
+{
+    std::ofstream(folder / "file") << "not a program";
+    const std::string there = fmt::format(R"("provider":"acp","executable":"{}","project":)", program);
+    const auto runs = [&](std::string_view path) {
+        return fmt::format(R"("provider":"acp","project":"{}","executable":"{}")", project, path);
+    };
+    const struct {
+        std::string members;
+        std::string_view refusal;
+    } cases[] = {
+        {there + R"("tmp")", R"("RelativePath","not_dispatched":true,"detail":{"path":"tmp","field":"project"})"},
+        {there + '"' + folder.path().string() + '"', "ProjectHoldsHostState"},
+        {there + '"' + state + '"', "ProjectHoldsHostState"},
+        {there + '"' + program + '"', "ProjectNotDirectory"},
+        {there + R"("/nowhere")", "ProjectNotFound"},
+        {runs("/nowhere"), "ExecutableNotFound"},
+        {runs(folder / "file"), "ExecutableNotExecutable"},
+        {runs("agent"), R"("RelativePath","not_dispatched":true,"detail":{"path":"agent","field":"executable"})"},
+        {acp(R"(,"data":"")"), "EmptyInput"},
+        {acp(fmt::format(R"(,"data":"{}")", std::string(65'536, 'x'))), R"("InputLimit","not_dispatched":true,"detail":{"limit":65536,"size":65)"},
+        {acp(R"(,"settings":{"permission":"plan"})"), "UnsupportedPermissionMode"},
+        {fmt::format(R"("provider":"claude","project":"{}","settings":{{"permission":"bypassPermissions"}})", project),
+         "PermissionConfirmationRequired"},
+        {fmt::format(R"("provider":"codex","project":"{}")", project),
+         R"("ProviderNotInThisBuild","not_dispatched":true,"detail":{"kind":"codex"})"},
+        {acp(R"(,"account_id":"mine")"), "UnknownAccount"},
+    };
+    const std::string before = everything();
+    for (const auto& [members, refusal] : cases)
+        EXPECT_THAT(start(members), HasSubstr(refusal)) << members.substr(0, 200);
+    EXPECT_THAT(start(acp(), {.agent = AgentIdentity(), .limited = true}), HasSubstr("UnknownOperation"));
+    EXPECT_EQ(everything(), before);
+}
+
+} // namespace
+} // namespace korvo::host
