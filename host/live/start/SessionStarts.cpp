@@ -54,8 +54,8 @@ private:
 void removeNewFolders(const LaunchFiles& files)
 {
     std::error_code failed;
-    if (!files.practiceFolder.empty())
-        std::filesystem::remove(files.practiceFolder, failed); // it is still empty
+    for (const std::string& folder : files.newFolders)
+        std::filesystem::remove(folder, failed);
 }
 
 } // namespace
