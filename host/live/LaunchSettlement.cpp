@@ -5,6 +5,7 @@
 #include "host/platform/ErrorOutput.h"
 #include "host/provider/ProviderText.h"
 #include "host/request/CommandJournal.h"
+#include "host/session/TurnCauses.h"
 #include "host/store/Meta.h"
 #include "host/store/Store.h"
 
@@ -56,6 +57,9 @@ Outcome settle(LiveServices& services, LiveSession& session)
     if (session.runtime.isReady && session.firstPrompt.empty()) {
         const core::SessionTarget& target = session.slot.target;
         TRY(store.execute(makeAdoptable, target.session.text(), target.incarnation.text()));
+        if (session.runtime.turn.empty()) // a prompt would say it
+            TRY(applySessionEvent(store, target, *confirmationOf(TurnPhase::Finished),
+                                  TRY(momentOf(services)).milliseconds));
         if (command && command->isPending())
             TRY(setCommandState(store, session.startCommand, CommandState::Dispatched));
     } else if (command && command->isPending()) {

@@ -20,19 +20,25 @@ bool isGuarded(pid_t process)
     return guardians && guardians->manages(process);
 }
 
+// The id of a child is its own until it has been waited for. Any other may be anybody's by now.
+bool isOurChild(pid_t process)
+{
+    siginfo_t ended{};
+    return process > 0 && ::waitid(P_PID, static_cast<id_t>(process), &ended, WEXITED | WNOHANG | WNOWAIT) == 0;
+}
+
 Outcome signalSession(pid_t process, int signal, GuardianAction action)
 {
     if (isGuarded(process))
         return guardians->send(process, action);
-    if (process <= 0 || sweepSession(process, signal).failed)
+    if (!isOurChild(process) || sweepSession(process, signal).failed)
         return Error::SessionFailed;
     return {};
 }
 
-// The keeper is our child, so its id is its own until it has been waited for.
 Outcome tellKeeper(pid_t keeper)
 {
-    if (keeper <= 0 || ::kill(keeper, SIGTERM) != 0)
+    if (!isOurChild(keeper) || ::kill(keeper, SIGTERM) != 0)
         return Error::SessionFailed;
     return {};
 }

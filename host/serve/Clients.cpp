@@ -32,6 +32,13 @@ Outcome Clients::acceptFrom(int listener, Requester::Road road)
     return {};
 }
 
+void Clients::dismissAll()
+{
+    listeners_.clear();
+    clients_.clear();
+    beyondCapacity_ = 0;
+}
+
 void Clients::accept(int listener, Requester::Road road)
 {
     FileDescriptor socket = korvo_host_accept(listener);

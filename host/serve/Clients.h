@@ -28,6 +28,9 @@ public:
     void answer(const ReplyAddress& address, std::string_view reply) override;
     void refuse(const ReplyAddress& address, Error error, bool notDispatched, const ErrorDetail& detail = {}) override;
 
+    // Nobody is served any more. What others still answer is dropped.
+    void dismissAll();
+
     // See Client::storeMoved and Client::lookAgain.
     void storeMoved();
     void lookAgain();

@@ -202,7 +202,7 @@ void Daemon::guardSleep()
 
 Outcome Daemon::tellReady()
 {
-    stop_ = TRY(StopWatch::begin(*loop_, stopGrace));
+    stop_ = TRY(StopWatch::begin(*loop_, agentsSurviveStop() ? 0 : stopGrace));
     korvo_host_notify_ready();
     notices_.serving(store_->identity.identifier);
     return {};
@@ -211,6 +211,8 @@ Outcome Daemon::tellReady()
 Outcome Daemon::run()
 {
     TRY(loop_->run());
+    clients_->dismissAll();
+    TRY(running_->end());
     return diagnostics_->end(random_);
 }
 

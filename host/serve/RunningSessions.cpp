@@ -2,7 +2,6 @@
 
 #include "host/platform/Resources.h"
 #include "host/serve/Dispatcher.h"
-#include "host/session/RuntimeSync.h"
 #include "host/store/HostStore.h"
 #include "host/view/follow/Followers.h"
 
@@ -20,7 +19,7 @@ RunningSessions::RunningSessions(const Services& services)
                   .random = services.random,
                   .host = services.store.identity.identifier,
                   .stateFolder = services.stateFolder}),
-      prompts_(services.loop, services.clock), live_(joined(services)), sessions_(live_),
+      prompts_(services.loop, services.clock), live_(joined(services)), sessions_(live_), recovery_(sessions_),
       starts_({.sessions = sessions_,
                .commands = services.commands,
                .answers = services.answers,
@@ -58,11 +57,6 @@ LiveServices RunningSessions::joined(const Services& services)
                     commands_.settled(command);
                 },
             .prompts = &prompts_};
-}
-
-Outcome RunningSessions::begin()
-{
-    return bumpProviderAuthorityEpoch(live_.store);
 }
 
 bool RunningSessions::serves(Method method)

@@ -2,6 +2,8 @@
 
 #include "host/live/delivery/SessionCommands.h"
 #include "host/live/input/PromptBuilder.h"
+#include "host/live/recovery/AgentDrain.h"
+#include "host/live/recovery/SessionRecovery.h"
 #include "host/live/start/SessionStarts.h"
 #include "host/state/DaemonOptions.h"
 
@@ -31,8 +33,11 @@ public:
     };
     explicit RunningSessions(const Services& services);
 
-    // Once, before clients are served.
-    Outcome begin();
+    // Once, before clients are served: takes back the agents of the last daemon.
+    Outcome begin() { return recovery_.recoverRunningSessions(); }
+
+    // Once, after clients were served: ends the agents, or leaves them to the next daemon.
+    Outcome end() { return agentsSurviveStop() ? handOverAgents(sessions_) : drainForStop(sessions_); }
 
     void addRoutes(Dispatcher& dispatcher);
     static bool serves(Method method);
@@ -52,6 +57,7 @@ private:
     PromptBuilder prompts_;
     LiveServices live_;
     LiveSessions sessions_;
+    SessionRecovery recovery_;
     SessionStarts starts_;
     SessionCommands commands_;
 };

@@ -22,6 +22,8 @@ constexpr Sql bumpEpoch =
     "UPDATE provider_authority_epoch SET value=value+1 WHERE id=1 AND typeof(value)='integer' AND "
     "value<9223372036854775807";
 
+constexpr Sql selectEpoch = "SELECT value FROM provider_authority_epoch WHERE id=1";
+
 bool takesDeliveries(const AgentState& agent)
 {
     const TurnPhase phase = agent.tracker.phase;
@@ -53,6 +55,12 @@ Outcome bumpProviderAuthorityEpoch(Store& store)
     if (TRY(store.execute(bumpEpoch)) != 1)
         return Error::CorruptStorage;
     return {};
+}
+
+Result<std::uint64_t> readProviderAuthorityEpoch(Store& store)
+{
+    const std::int64_t epoch = TRY(store.queryInteger(selectEpoch));
+    return epoch >= 1 ? Result<std::uint64_t>(static_cast<std::uint64_t>(epoch)) : Error::CorruptStorage;
 }
 
 } // namespace korvo::host

@@ -17,4 +17,7 @@ Outcome syncSessionRuntimeState(Store& store, SessionSlot& slot, bool release, s
 // `CorruptStorage` when the count is missing or full.
 Outcome bumpProviderAuthorityEpoch(Store& store);
 
+// How often that was; guardians obey the daemon with the highest one.
+Result<std::uint64_t> readProviderAuthorityEpoch(Store& store);
+
 } // namespace korvo::host

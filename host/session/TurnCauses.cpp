@@ -74,6 +74,16 @@ std::vector<CauseEvent> causesOf(const TurnChange& change, const SessionFacts& f
     return causes;
 }
 
+std::optional<CauseEvent> confirmationOf(TurnPhase phase)
+{
+    if (phase == TurnPhase::Uncertain)
+        return std::nullopt;
+    CauseEvent confirmation{.cause = SessionCause::ProviderConfirmed, .turnRunning = !hasEnded(phase)};
+    if (hasEnded(phase))
+        confirmation.outcome = outcomeOf(phase);
+    return confirmation;
+}
+
 Outcome applyTurnChange(Store& store, const core::SessionTarget& target, const TurnChange& change, std::int64_t now,
                         std::optional<std::uint64_t> record)
 {

@@ -27,4 +27,7 @@ std::vector<CauseEvent> causesOf(const TurnChange& change, const SessionFacts& f
 Outcome applyTurnChange(Store& store, const core::SessionTarget& target, const TurnChange& change, std::int64_t now,
                         std::optional<std::uint64_t> record = {});
 
+// What the agent is at, for a session of which nobody was sure; none when nobody is now.
+std::optional<CauseEvent> confirmationOf(TurnPhase phase);
+
 } // namespace korvo::host

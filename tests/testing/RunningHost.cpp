@@ -1,7 +1,10 @@
 #include "tests/testing/RunningHost.h"
 
+#include "base/Text.h"
+
 #include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <poll.h>
 #include <stdexcept>
 
@@ -53,7 +56,7 @@ void RunningHost::serve(std::vector<std::string> options, std::vector<std::strin
 {
     std::vector<std::string> command{builtProgram("korvo-host"), "--state-dir", state_};
     command.insert(command.end(), options.begin(), options.end());
-    environment.insert(environment.begin(), {"LC_ALL=C", "HOME=" + project_});
+    environment.insert(environment.end(), {"LC_ALL=C", "HOME=" + project_});
     daemon_ = std::make_unique<Program>(std::move(command), ProgramSettings{.environment = std::move(environment)});
     daemon_->waitForLine("listening on " + socket());
 }
@@ -103,15 +106,47 @@ std::string RunningHost::activityUntil(std::string_view part)
     return askUntil(fmt::format(R"("op":"session.activity","target":{})", target), part);
 }
 
+std::string RunningHost::history()
+{
+    std::string lines;
+    for (std::string after = "0"; !after.empty();) {
+        const std::string page = ask(fmt::format(R"("op":"session.events","target":{},"after":{})", target, after));
+        constexpr std::string_view member = R"("data_base64":")";
+        for (std::size_t at = page.find(member); at != std::string::npos; at = page.find(member, at)) {
+            at += member.size();
+            lines += asText(readBase64(std::string_view(page).substr(at, page.find('"', at) - at)).value());
+            lines += '\n';
+        }
+        after = page.contains(R"("newer_after":)") ? memberOf(page, "newer_after") : "";
+    }
+    return lines;
+}
+
+std::vector<pid_t> RunningHost::agents() const
+{
+    std::vector<pid_t> found;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
+        const pid_t process = std::atoi(entry.path().filename().c_str());
+        std::ifstream file(entry.path() / "cmdline");
+        const std::string line(std::istreambuf_iterator<char>(file), {});
+        if (process > 0 && line.contains(place_.path().string()) && (!daemon_ || process != daemon_->id()))
+            found.push_back(process);
+    }
+    return found;
+}
+
+std::string RunningHost::start(std::string_view members)
+{
+    std::string reply = ask(fmt::format(R"("op":"session.start","command_id":"{}",{})", newCommand(), members));
+    target = memberOf(reply, "target");
+    return reply;
+}
+
 std::string RunningHost::startAcp(std::string_view script, std::string_view more)
 {
     const std::string program = fmt::format("{}/agent-{}", project_, ++agents_);
     putStandInAgent(program, script);
-    std::string reply = ask(fmt::format(R"("op":"session.start","command_id":"{}","provider":"acp","executable":"{}",)"
-                                        R"("project":"{}"{})",
-                                        newCommand(), program, project_, more));
-    target = memberOf(reply, "target");
-    return reply;
+    return start(fmt::format(R"("provider":"acp","executable":"{}","project":"{}"{})", program, project_, more));
 }
 
 std::string RunningHost::tell(std::string_view members)

@@ -32,9 +32,16 @@ public:
     std::string statusUntil(std::string_view part);
     std::string activityUntil(std::string_view part);
 
+    // All that is stored of the session's run, line by line.
+    std::string history();
+
+    // The processes of this host's agents with their guardians: all that have its folder in their command line.
+    std::vector<pid_t> agents() const;
+
     // Starts a session with an agent that speaks ACP and plays the script. It becomes `target`, the session that the
     // calls here speak of. `more` are further members of the request.
     std::string startAcp(std::string_view script, std::string_view more = {});
+    std::string start(std::string_view members); // the same for any agent: R"("practice":true)"
 
     // Sends a command to the session, under an id of its own: R"("op":"session.message","data":"Hi")".
     std::string tell(std::string_view members);

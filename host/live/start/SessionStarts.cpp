@@ -11,6 +11,7 @@
 #include "host/provider/programs/SessionExecutable.h"
 #include "host/request/HostRequest.h"
 #include "host/request/HostSettings.h"
+#include "host/session/RuntimeSync.h"
 #include "host/request/Requester.h"
 #include "host/session/RuntimeSync.h"
 #include "host/store/Store.h"
@@ -21,8 +22,6 @@ namespace korvo::host {
 namespace {
 
 constexpr std::int64_t patience = seconds(5); // with a process that is to become the agent
-
-constexpr Sql selectEpoch = "SELECT value FROM provider_authority_epoch WHERE id=1";
 
 bool isJudged(ProviderKind provider)
 {
@@ -249,9 +248,7 @@ Result<std::vector<std::string>> SessionStarts::commandLine(const Launch& launch
 
 Result<Spawned> SessionStarts::spawn(const Launch& launch, const AgentVariables& variables, std::size_t errorPlace)
 {
-    const std::int64_t epoch = TRY(live().store.queryInteger(selectEpoch));
-    if (epoch < 1)
-        return Error::CorruptStorage;
+    const std::uint64_t epoch = TRY(readProviderAuthorityEpoch(live().store));
     const std::string run = launch.order.target.incarnation.text();
     const GuardianKey key = guardianIncarnationKey(*live().guardianSecret, launch.order.target.incarnation);
     const HomeScope home{.variable = "HOME", .folder = launch.files.home};
@@ -265,7 +262,7 @@ Result<Spawned> SessionStarts::spawn(const Launch& launch, const AgentVariables&
     if (launch.files.runsByDescriptor)
         start.executable = launch.files.program.file.get();
     start.guardian = {.incarnation = run,
-                      .epoch = static_cast<std::uint64_t>(epoch),
+                      .epoch = epoch,
                       .key = key,
                       .project = launch.files.projectFolder.get()};
     return spawnSessionProcess(start, errorPlace);

@@ -291,6 +291,23 @@ TEST_F(GuardianTest, LeavesTheAgentOfAKilledGuardianToBeContained)
     ASSERT_TRUE(korvo_host_guardian_forget(run));
 }
 
+TEST_F(GuardianTest, IsMissedOnlyWhenItsAgentIsGoneToo)
+{
+    Program first(hostCommand(state(), run, "running", Connection::stream,
+                              {"/bin/sh", "-c", "echo $$; exec sleep 1000"}));
+    const pid_t guardian = guardianOf(first);
+    first.signal(SIGKILL);
+    first.wait();
+    GuardedHost host(state());
+    Agent agent(adopted());
+    const pid_t left = std::stoi(agent.readUntil("\n"));
+    ASSERT_EQ(::kill(guardian, SIGKILL), 0);
+    waitUntil([&] { return isGone(guardian); });
+    EXPECT_EQ(agent.wait(), -1);
+    const auto rest = korvo_host_process_snapshot(left);
+    EXPECT_TRUE(!rest || rest->hasEnded());
+}
+
 TEST_F(GuardianTest, EndsWhenItsDirectoryIsMoved)
 {
     const std::string directory = other / "state";

@@ -40,6 +40,7 @@ struct Handle {
     bool isCancelled = false;
     bool isKilled = false; // its guardian was told to end it
     std::optional<int> exitStatus = {};
+    GuardianKey key = {}; // of one that was taken over
 };
 
 int processes()
@@ -244,6 +245,15 @@ void hear(Handle& handle)
         handle.control.reset();
 }
 
+// An agent whose guardian was killed may still be there, and goes first. True when nothing of it is left.
+bool contain(const Handle& handle)
+{
+    if (!containAgent(processes(), handle.incarnation, handle.key))
+        return false;
+    const Sweep left = sweepSession(handle.guardian, 0);
+    return !left.found && !left.failed;
+}
+
 // True when our child is gone. Without a record of the end its agent may still be there, and goes first.
 bool collect(pid_t guardian, bool hasRecord)
 {
@@ -267,7 +277,7 @@ Result<std::optional<int>> Handles::reap(pid_t guardian)
         const bool hasRecord = status.state == GuardianState::exited;
         if (hasRecord && handle.exitStatus && *handle.exitStatus != status.exitStatus)
             return Error::SessionFailed;
-        if (handle.isOurChild && !collect(guardian, hasRecord))
+        if (handle.isOurChild ? !collect(guardian, hasRecord) : !hasRecord && !contain(handle))
             return std::nullopt;
         return status.exitStatus;
     });
@@ -475,7 +485,7 @@ Result<GuardianClaim> korvo_host_guardian_request(const core::IncarnationId& inc
     return GuardianClaim{incarnation, epoch, std::move(socket)};
 }
 
-Outcome korvo_host_guardian_prove(const GuardianClaim& claim, const GuardianKey& key)
+Outcome korvo_host_guardian_prove(GuardianClaim& claim, const GuardianKey& key)
 {
     const int socket = claim.socket.get();
     const auto guardian = peerOf(socket);
@@ -494,6 +504,7 @@ Outcome korvo_host_guardian_prove(const GuardianClaim& claim, const GuardianKey&
     subject.purpose = ProofPurpose::answer;
     message.operation = Operation::prove;
     std::ranges::copy(guardianProof(key, subject).bytes(), message.proof.begin());
+    claim.key = key.copy();
     return sendGuardianMessage(socket, message);
 }
 
@@ -517,6 +528,7 @@ Result<AdoptedAgent> korvo_host_guardian_adopt(GuardianClaim claim)
                   .gate = {},
                   .connection = connection.get()};
     handle.exitStatus = exitStatus;
+    handle.key = std::move(claim.key);
     TRY(handles().add(std::move(handle)));
     if (const auto place = takeNextErrorPlace(); place && adopted.descriptors.size() > 1)
         (void)listenToErrors(*place, std::move(adopted.descriptors[1])).has_value(); // the agent is worth more than that
@@ -535,7 +547,11 @@ int korvo_host_guardian_control(pid_t guardian)
 
 std::optional<int> korvo_host_guardian_exit_status(pid_t guardian)
 {
-    return handles().with(guardian, [](Handle& handle) { return handle.exitStatus; }).value_or(std::nullopt);
+    const auto status = handles().with(guardian, [](Handle& handle) {
+        hear(handle);
+        return handle.exitStatus;
+    });
+    return status.value_or(std::nullopt);
 }
 
 Outcome korvo_host_guardian_detach(pid_t guardian)

@@ -43,9 +43,10 @@ struct GuardianClaim {
     core::IncarnationId incarnation;
     std::uint64_t epoch; // higher than the one of the last daemon
     FileDescriptor socket;
+    GuardianKey key = {}; // once it's proven
 };
 Result<GuardianClaim> korvo_host_guardian_request(const core::IncarnationId& incarnation, std::uint64_t epoch);
-Outcome korvo_host_guardian_prove(const GuardianClaim& claim, const GuardianKey& key);
+Outcome korvo_host_guardian_prove(GuardianClaim& claim, const GuardianKey& key);
 
 struct AdoptedAgent {
     pid_t guardian;

@@ -1,0 +1,162 @@
+#include "tests/testing/RunningHost.h"
+
+#include <csignal>
+#include <gmock/gmock.h>
+#include <poll.h>
+
+// Agents outlive the daemon, and the next one takes them back.
+namespace korvo {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
+using testing::RunningHost;
+
+// Says so many numbers, then asks whether it may do something, and goes on with the next prompt.
+std::string counter(int most)
+{
+    return fmt::format(R"({}
+        < "method":"session/prompt"
+        take prompt id
+        repeat {}
+        > {{"jsonrpc":"2.0","method":"session/update","params":{{"sessionId":"native","update":{{"sessionUpdate":"agent_message_chunk","content":{{"type":"text","text":"#${{count}};"}}}}}}}}
+        end
+        > {{"jsonrpc":"2.0","id":7,"method":"session/request_permission","params":{{"sessionId":"native","toolCall":{{"toolCallId":"t1","title":"Remove it","kind":"execute","rawInput":{{"command":"rm it"}}}},"options":[{{"optionId":"yes","name":"Yes","kind":"allow_once"}},{{"optionId":"no","name":"No","kind":"reject_once"}}]}}}}
+        < "optionId":"yes"
+        > {{"jsonrpc":"2.0","id":${{prompt}},"result":{{"stopReason":"end_turn"}}}}
+        < "method":"session/prompt"
+        take prompt id
+        > {{"jsonrpc":"2.0","id":${{prompt}},"result":{{"stopReason":"end_turn"}}}}
+        )",
+                       RunningHost::acpOpening(), most);
+}
+
+std::vector<int> numbersIn(std::string_view history)
+{
+    std::vector<int> numbers;
+    for (std::size_t at = history.find('#'); at != std::string_view::npos; at = history.find('#', at + 1))
+        numbers.push_back(std::atoi(history.data() + at + 1));
+    return numbers;
+}
+
+void waitUntil(const std::function<bool()>& done)
+{
+    const auto until = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+    while (!done()) {
+        if (std::chrono::steady_clock::now() > until)
+            throw std::runtime_error("waited in vain");
+        ::poll(nullptr, 0, 5);
+    }
+}
+
+std::string newestEvent(RunningHost& host)
+{
+    return testing::memberOf(host.statusUntil("cursor"), "cursor");
+}
+
+TEST(Recovery, GoesOnInTheMiddleOfASentence)
+{
+    constexpr int most = 3000;
+    RunningHost host;
+    host.serve();
+    ASSERT_THAT(host.startAcp(counter(most), R"(,"data":"Count")"), HasSubstr(R"("ok":true)"));
+    const auto agents = host.agents();
+    ASSERT_THAT(agents, Not(IsEmpty()));
+    for (int crash = 0; crash < 5; ++crash) {
+        const std::string seen = newestEvent(host);
+        waitUntil([&] { return newestEvent(host) != seen || host.history().contains("Remove it"); });
+        host.crash();
+        host.serve();
+        EXPECT_EQ(host.agents(), agents);
+    }
+    host.statusUntil(R"("waiting_input")");
+    std::vector<int> all(most);
+    std::iota(all.begin(), all.end(), 1);
+    EXPECT_EQ(numbersIn(host.history()), all);
+
+    EXPECT_THAT(host.tell(R"("op":"session.approve","provider_request_id":"n:7")"), HasSubstr(R"("dispatched")"));
+    host.statusUntil(R"("idle")");
+    EXPECT_THAT(host.tell(R"("op":"session.message","data":"And now?")"), HasSubstr(R"("dispatched")"));
+}
+
+TEST(Recovery, EndsAllThatAgentsStartedWhenTheHostIsStopped)
+{
+    RunningHost host;
+    host.serve();
+    ASSERT_THAT(host.startAcp(counter(3), R"(,"data":"Count")"), HasSubstr(R"("ok":true)"));
+    host.statusUntil(R"("waiting_input")");
+    ASSERT_THAT(host.agents(), Not(IsEmpty()));
+    EXPECT_EQ(host.stop(), 0);
+    EXPECT_THAT(host.agents(), IsEmpty());
+    host.serve();
+    host.statusUntil(R"("session_state":"ended")");
+    EXPECT_THAT(host.history(), HasSubstr("cancelled"));
+}
+
+TEST(Recovery, LeavesAgentsToTheNextHostWhenToldSo)
+{
+    RunningHost host;
+    host.serve({}, {"KORVO_SURVIVE_STOP=1"});
+    ASSERT_THAT(host.startAcp(counter(3), R"(,"data":"Count")"), HasSubstr(R"("ok":true)"));
+    host.statusUntil(R"("waiting_input")");
+    const auto agents = host.agents();
+    EXPECT_EQ(host.stop(), 0);
+    EXPECT_EQ(host.agents(), agents);
+    host.serve();
+    EXPECT_EQ(host.agents(), agents);
+    EXPECT_THAT(host.tell(R"("op":"session.approve","provider_request_id":"n:7")"), HasSubstr(R"("dispatched")"));
+    host.statusUntil(R"("idle")");
+}
+
+// Whatever became of them, one start finds it out, and the next one changes nothing.
+TEST(Recovery, TellsOfAgentsThatEndedWhileNoHostRan)
+{
+    struct Case {
+        std::string_view what;
+        std::function<void(pid_t guardian, pid_t agent)> end;
+        std::string_view told;
+    };
+    const Case cases[] = {
+        {"killed", [](pid_t, pid_t agent) { ::kill(agent, SIGKILL); }, R"("host_restarted")"},
+        {"left without guardian", [](pid_t guardian, pid_t) { ::kill(guardian, SIGKILL); }, R"("host_stopped")"},
+    };
+    for (const Case& example : cases) {
+        SCOPED_TRACE(example.what);
+        RunningHost host;
+        host.serve();
+        ASSERT_THAT(host.startAcp(counter(3), R"(,"data":"Count")"), HasSubstr(R"("ok":true)"));
+        host.statusUntil(R"("waiting_input")");
+        const auto agents = host.agents();
+        ASSERT_EQ(agents.size(), 2u);
+        host.crash();
+        example.end(agents[0], agents[1]);
+        waitUntil([&] { return host.agents() != agents; });
+        host.serve();
+        host.statusUntil(R"("state":"ended")");
+        EXPECT_THAT(host.agents(), IsEmpty());
+        const std::string history = host.history();
+        EXPECT_THAT(history, HasSubstr(example.told));
+        EXPECT_THAT(history, HasSubstr("saved commands were not sent again"));
+        host.crash();
+        host.serve();
+        EXPECT_EQ(host.history(), history);
+    }
+}
+
+TEST(Recovery, GoesOnWithAPracticeConversation)
+{
+    RunningHost host;
+    host.serve();
+    ASSERT_THAT(host.start(R"("practice":true,"data":"Hello")"), HasSubstr(R"("ok":true)"));
+    host.statusUntil(R"("waiting_input")");
+    const auto agents = host.agents();
+    host.crash();
+    host.serve();
+    EXPECT_EQ(host.agents(), agents);
+    host.statusUntil(R"("waiting_input")");
+}
+
+} // namespace
+} // namespace korvo
