@@ -3,6 +3,7 @@
 #include "base/testing/SeededRandom.h"
 #include "base/testing/SettableClock.h"
 #include "base/testing/StandInAgent.h"
+#include "host/live/InputDelivery.h"
 #include "host/live/OwnLines.h"
 #include "host/live/SessionControl.h"
 #include "host/platform/ErrorOutput.h"
@@ -407,6 +408,29 @@ TEST_F(LiveSessionsTest, EndsASessionWhoseGuardianWasKilled)
         const auto left = korvo_host_process_snapshot(process.identity.id);
         EXPECT_TRUE(!left || left->hasEnded());
     }
+}
+
+TEST_F(LiveSessionsTest, KeepsTheLinesForAnAgentApart)
+{
+    std::array<int, 2> ends{};
+    ASSERT_EQ(::socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0, ends.data()), 0);
+    const FileDescriptor agent(ends[1]);
+    const auto heard = [&] {
+        std::array<char, 64> bytes;
+        const ssize_t size = ::read(agent.get(), bytes.data(), bytes.size());
+        return std::string(bytes.data(), static_cast<std::size_t>(std::max<ssize_t>(size, 0)));
+    };
+    LiveSession session;
+    session.connection = FileDescriptor(ends[0]);
+    session.delivery = std::make_unique<InputDelivery>();
+    session.delivery->line = "message\n";
+    session.delivery->written = 3;
+    addOwnLine(session, "refusal", 0);
+    writeOwnLines(services, session).value();
+    EXPECT_EQ(heard(), "") << "half of the message has left";
+    session.delivery->written = 8;
+    writeOwnLines(services, session).value();
+    EXPECT_EQ(heard(), "refusal\n");
 }
 
 } // namespace
