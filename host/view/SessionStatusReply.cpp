@@ -25,6 +25,9 @@ constexpr Sql selectNotices =
     "SELECT id,sequence,COALESCE(summary,'') FROM attention INDEXED BY attention_open WHERE handled=0 AND session=? "
     "AND incarnation=? AND kind='notify' ORDER BY id DESC LIMIT 32";
 
+// Clients read no longer one. What the agent asks has its room in it (see ReadableInputs).
+constexpr std::size_t longestStatus = 1'048'576;
+
 constexpr std::size_t mostCommands = 128;
 constexpr std::size_t roomForOthers = 64; // beside what the agent announces
 
@@ -283,6 +286,28 @@ private:
     std::vector<WaitingRequest> waiting_; // whose texts the view shows
 };
 
+// Of what can be said to the agent, and of what it has started, a part is better than nothing. False when all is gone.
+bool shorten(StatusView& view)
+{
+    const auto halve = [](auto& list) {
+        const bool hasAny = !list.empty();
+        list.resize(list.size() / 2);
+        return hasAny;
+    };
+    return (view.commands && halve(view.commands->commands)) ||
+           (view.waitingSubagents && halve(view.waitingSubagents->children));
+}
+
+Result<Answer> writeStatus(const Call& call, const CurrentSession& target, StatusView view)
+{
+    for (;;) {
+        const auto answer = Reply(call).member("target", target).members(view).finish();
+        const bool isTooLong = answer ? answer->reply().size() > longestStatus : answer.error() == Error::ResponseTooLarge;
+        if (!isTooLong || !shorten(view))
+            return answer;
+    }
+}
+
 } // namespace
 
 Result<Answer> replySessionStatus(Call& call, const SessionSources& sources)
@@ -298,10 +323,10 @@ Result<Answer> replySessionStatus(Call& call, const SessionSources& sources)
             .finish();
 
     StatusReader reader(call, sources, run);
-    const StatusView view = TRY(reader.read());
+    StatusView view = TRY(reader.read());
     if (reader.wait().isWorthwhile())
         return Answer::wait(reader.wait().until());
-    return Reply(call).member("target", target).members(view).finish();
+    return writeStatus(call, target, std::move(view));
 }
 
 } // namespace korvo::host

@@ -92,6 +92,37 @@ TEST_F(SessionStatuses, StayReadableWhateverTheAgentAsks)
     EXPECT_THAT(reply, HasSubstr(fmt::format(R"("input":{})", nested(29))));
 }
 
+TEST_F(SessionStatuses, StayReadableWhenTheAgentGoesToEveryLimit)
+{
+    const core::SessionTarget session = addSession(1, "acp");
+    const std::string run = session.incarnation.text();
+    addRequest(session, "large", fmt::format(R"({{"a":"{}"}})", std::string(786'000, 'x')));
+    std::string options;
+    for (int option = 0; option < 31; ++option)
+        options += fmt::format(R"({}{{"id":"o","name":"O","description":"{}","kind":"select","choices":[]}})",
+                               option == 0 ? "" : ",", std::string(2'000, 'x'));
+    const std::string settings = fmt::format(R"({{"revision":"r","options":[{}]}})", options);
+    writeMetaText(*store, fmt::format("acp-state/v1/{}/{}", session.session.text(), run),
+                  fmt::format(R"({{"snapshot":{}}})", settings))
+        .value();
+    writeMetaText(*store, "acp-barrier/v1/" + run, R"({"command":"change"})").value();
+    writeMetaText(*store, "acp-operation/v1/change",
+                  fmt::format(R"({{"id":"change","target":{{"host":"{}","session":"{}","incarnation":"{}"}},)"
+                              R"("reviewed":{},"change":{{"revision":"r"}},"phase":"awaiting"}})",
+                              host.text(), session.session.text(), run, settings))
+        .value();
+    std::string commands;
+    for (int command = 0; command < 128; ++command)
+        commands += fmt::format(R"({}{{"name":"c{}","description":"{}","hint":"{}"}})", command == 0 ? "" : ",", command,
+                                std::string(512, 'x'), std::string(256, 'x'));
+    keep("commands", session, fmt::format(R"({{"source":"acp","commands":[{}]}})", commands));
+
+    const std::string reply = status(session, R"(,"configuration_command":"change")");
+    EXPECT_EQ(testing::faultOfStatus(reply, session), "");
+    EXPECT_THAT(reply, HasSubstr(R"("id":"large","kind":"approval","input":{"a":"xxx)"));
+    EXPECT_THAT(reply, HasSubstr(R"("commands":{"source":"acp","commands":[{"name":"c0",)"));
+}
+
 TEST_F(SessionStatuses, TellOfTheProviderOnlyWhatHoldsForThisRun)
 {
     const core::SessionTarget session = addSession(1);
