@@ -51,6 +51,7 @@ Result<std::unique_ptr<Client>> Client::open(const ClientServices& services, std
     }));
     client->again_ = services.loop.timer([self] { self->step(); });
     client->deadline_ = services.loop.timer([self] { self->deadlinePassed(); });
+    client->stalled_ = services.loop.timer([self] { self->end(); });
     client->deadline_.at(services.loop.now() + (admission == Admission::full ? idleTime : beyondCapacityTime));
     return client;
 }
@@ -148,8 +149,12 @@ void Client::sendSignOfLife()
     }
     if (state == Wire::State::whole)
         signOfLife_.clear();
-    if (state != Wire::State::pending)
+    if (state != Wire::State::pending) {
+        stalled_.cancel();
         again_.soon();
+    } else if (!stalled_.isSet()) {
+        stalled_.at(services_.loop.now() + replyTime);
+    }
     waitForMore();
 }
 
@@ -383,6 +388,7 @@ void Client::end()
     watch_.end();
     again_.cancel();
     deadline_.cancel();
+    stalled_.cancel();
     outgoing_.reset();
     promised_.reset();
     waitingSince_.reset();

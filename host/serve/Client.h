@@ -125,6 +125,7 @@ private:
     Method method_ = Method::Hello; // of the latest request that could be read
     std::optional<Outgoing> outgoing_;
     ByteVector signOfLife_; // on its way, past an envelope that is held up
+    EventLoop::Timer stalled_; // set while the client takes no sign of life
     std::optional<Promise> promised_; // until it is kept nothing is read
     std::optional<std::int64_t> waitingSince_; // the request stays in the wire, to be served again
     bool answered_ = false;                // for a client beyond capacity

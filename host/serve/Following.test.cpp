@@ -166,10 +166,21 @@ TEST_F(FollowingTest, LetsNobodyWaitForWhoStopsReadingOrVanishes)
     stops.call(subscription(0));
     EventReader reads(path, session);
     reads.follow();
+    core::SessionTarget silent;
+    onLoop([&] { silent = addSession(8); });
+    EventReader waits(path, silent);
+    waits.follow();
     write(200, ByteVector(8'000)); // more than a socket holds
     vanishes.reset();
     write(200, ByteVector(8'000));
     EXPECT_EQ(reads.readTo(400), "");
+
+    pass(600'000);
+    onLoop([&] {
+        testing::storeEvents(*store, silent, 1);
+        followers.sessionChanged(silent);
+    });
+    EXPECT_EQ(waits.readTo(1), "") << "ten minutes with nothing to hear are no reason to part";
 }
 
 class AttentionFeedTest : public FollowingTest {
@@ -268,6 +279,16 @@ TEST_F(AttentionFeedTest, SaysThatTheHostLivesAsOftenAsAsked)
         EXPECT_EQ(sign->kind, noticeKind);
         EXPECT_EQ(sign->correlation, subscribed);
         EXPECT_EQ(sign->payload, fmt::format(R"({{"alive":{}000,"every_ms":10000}})", second));
+    }
+}
+
+TEST_F(AttentionFeedTest, PartsWithWhoNeverReadsIt)
+{
+    LocalClient client(path);
+    client.call(R"({"id":"a","op":"attention.subscribe","alive_every_ms":1000})");
+    for (int second = 0; second < 1'000; ++second) // far more signs than the socket holds
+        pass(1'000);
+    while (client.receive()) {
     }
 }
 
