@@ -12,6 +12,7 @@ constexpr Sql selectDevice =
 constexpr Sql selectOlderDevice =
     "SELECT d.name,d.state,d.permission,d.ceiling,d.enrollment_command,d.created_at,COALESCE(f.kind,'other'),"
     "COALESCE(f.last_seen,0) FROM remote_devices d LEFT JOIN device_facts f ON f.principal=?1 WHERE d.key=?1";
+constexpr Sql selectApproved = "SELECT EXISTS(SELECT 1 FROM remote_devices WHERE state='approved')";
 constexpr Sql writeSeen =
     "INSERT INTO device_facts(principal,last_seen) VALUES(?,?) ON CONFLICT(principal) DO UPDATE SET "
     "last_seen=excluded.last_seen";
@@ -62,6 +63,11 @@ Result<TrustedDevice> readTrustedDevice(Store& store, const std::optional<core::
         return readDevice(TRY(store.prepare(selectOlderDevice, key)));
     const std::string of = generationText(*generation);
     return readDevice(TRY(store.prepare(selectDevice, of, key)));
+}
+
+Result<bool> hasApprovedDevice(Store& store)
+{
+    return TRY(store.queryInteger(selectApproved)) != 0;
 }
 
 Outcome recordDeviceSeen(Store& store, const RemoteDevice& device, std::int64_t seconds)

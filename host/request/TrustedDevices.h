@@ -38,6 +38,9 @@ struct TrustedDevice {
 Result<TrustedDevice> readTrustedDevice(Store& store, const std::optional<core::TrustGenerationRef>& generation,
                                         std::string_view key);
 
+// Whether the owner has another device at all, on which they could say what they want.
+Result<bool> hasApprovedDevice(Store& store);
+
 Outcome recordDeviceSeen(Store& store, const RemoteDevice& device, std::int64_t seconds);
 
 } // namespace korvo::host

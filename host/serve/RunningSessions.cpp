@@ -1,6 +1,7 @@
 #include "host/serve/RunningSessions.h"
 
 #include "host/platform/Resources.h"
+#include "host/request/HostRequest.h"
 #include "host/serve/Dispatcher.h"
 #include "host/store/HostStore.h"
 #include "host/view/follow/Followers.h"
@@ -9,6 +10,8 @@ namespace korvo::host {
 namespace {
 
 constexpr std::array starts = {Method::SessionStart, Method::SessionResume};
+constexpr std::array queries = {Method::SessionList, Method::SessionStatus,    Method::SessionEvents,
+                                Method::SessionSync, Method::SessionSubscribe, Method::SessionActivity};
 
 } // namespace
 
@@ -65,8 +68,16 @@ bool RunningSessions::serves(Method method)
            std::ranges::find(SessionCommands::methods, method) != SessionCommands::methods.end();
 }
 
+// Until it's known whether the latest change was saved, what the store shows of sessions may never have happened.
+Outcome RunningSessions::checkStore(Method method) const
+{
+    const bool asksForSessions = std::ranges::find(queries, method) != queries.end();
+    return asksForSessions && reservations_.isHolding() ? Error::StorageBusy : Outcome();
+}
+
 void RunningSessions::addRoutes(Dispatcher& on)
 {
+    on.guard([this](const Call& call) { return checkStore(call.request.op); });
     for (const Method start : starts)
         on.serve(start, [this](Call& call) { return starts_.start(call); });
     for (const Method method : SessionCommands::methods)

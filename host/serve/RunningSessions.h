@@ -50,6 +50,7 @@ public:
     LiveSessions& sessions() { return sessions_; }
 
 private:
+    Outcome checkStore(Method method) const;
     LiveServices joined(const Services& services);
 
     Reservations reservations_;

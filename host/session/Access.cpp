@@ -41,6 +41,8 @@ constexpr Method ofOwnTree[] = {
     Method::PolicyShow,
 };
 
+constexpr Method pairing[] = {Method::DeviceInvite, Method::DeviceInviteRevoke, Method::DeviceApprove};
+
 // Refusals that say nothing about commands, since the requester isn't known well enough or has no business with any.
 bool isRefusedUnheard(Error error)
 {
@@ -262,8 +264,19 @@ Outcome Access::judgeDeviceReceipt(Call& call, const RemoteDevice& device)
     return TRY(wasStored(call)) ? Error::PermissionDenied : Outcome();
 }
 
+// Whoever gets into a container from outside comes from nowhere. Somebody has to pair the first device there, when there
+// is no app and no device yet on which the owner could agree to it.
+Result<bool> Access::mayPairUnasked(const Call& call) const
+{
+    const OwnerAppRule& rule = services_.ownerApp;
+    return isAmong(pairing, call.request.op) && !rule.hasKey && !rule.isEnforced &&
+           !TRY(hasApprovedDevice(services_.store));
+}
+
 Outcome Access::askOwner(Call& call)
 {
+    if (TRY(mayPairUnasked(call)))
+        return {};
     // The owner's word can't be given by whoever needs it.
     const bool canAsk = call.requester.process > 0 && call.request.op != Method::OwnerConfirmationConfirm;
     if (!canAsk || !call.request.ownerConfirmation)

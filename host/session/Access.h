@@ -56,6 +56,7 @@ private:
     Outcome judgeDevice(Call& call);
     Outcome judgeDeviceReceipt(Call& call, const RemoteDevice& device);
     Outcome judgeOwnerApp(const Requester& requester) const;
+    Result<bool> mayPairUnasked(const Call& call) const;
     Outcome askOwnerToRemoveDevice(Call& call);
     Outcome passOnce(Call& call, const std::array<Byte, 32>& digest);
     Result<bool> wasStored(const Call& call);

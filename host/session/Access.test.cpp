@@ -240,6 +240,18 @@ TEST_F(AccessRules, AskTheOwnerForWhatTheyAloneDecide)
     EXPECT_EQ(check(whole, by), "OwnerConfirmationUsed");
 }
 
+TEST_F(AccessRules, LetAStrayPairTheFirstDeviceAlone)
+{
+    const Requester by{.process = ::getpid(), .limited = true};
+    const auto invite = [&] { return check(R"({"id":"a","op":"device.invite","command_id":"c"})", by); };
+    EXPECT_EQ(invite(), "ok");
+    ownerApp.hasKey = true;
+    EXPECT_EQ(invite(), "OwnerProofRequired");
+    ownerApp.hasKey = false;
+    device("approved");
+    EXPECT_EQ(invite(), "OwnerProofRequired");
+}
+
 TEST_F(AccessRules, LetADeviceRemoveAnotherOnlyWithTheOwnersWord)
 {
     const RemoteDevice first = device("approved");

@@ -25,7 +25,7 @@ Result<bool> insertAttention(Store& store, const core::SessionTarget& target, At
                              const AttentionKey& key, std::int64_t sequence,
                              std::optional<std::string_view> request = {});
 
-enum class AttentionResolution : std::uint8_t { Answered, Approved, Denied, Dismissed, Withdrawn };
+enum class AttentionResolution : std::uint8_t { Answered, Approved, Denied, Dismissed, Withdrawn, Expired };
 
 constexpr auto names(Enumeration<AttentionResolution>)
 {
@@ -33,7 +33,8 @@ constexpr auto names(Enumeration<AttentionResolution>)
                                              {"approved", AttentionResolution::Approved},
                                              {"denied", AttentionResolution::Denied},
                                              {"dismissed", AttentionResolution::Dismissed},
-                                             {"withdrawn", AttentionResolution::Withdrawn}});
+                                             {"withdrawn", AttentionResolution::Withdrawn},
+                                             {"expired", AttentionResolution::Expired}});
 }
 
 // Who settled an attention, and how: the store notes it down with the next attention that is marked as handled.

@@ -7,6 +7,7 @@
 #include "host/request/HostRequest.h"
 #include "host/request/Reply.h"
 #include "host/request/Requester.h"
+#include "host/request/TrustedDevices.h"
 #include "host/session/Access.h"
 #include "host/store/Store.h"
 
@@ -18,7 +19,6 @@ constexpr std::size_t keyDigits = 130;
 constexpr Sql selectKey = "SELECT key FROM owner_app_key WHERE id=1";
 constexpr Sql storeKey = "INSERT INTO owner_app_key(id,key,enrolled_at) VALUES(1,?1,?2) ON CONFLICT(id) DO UPDATE SET "
                          "key=excluded.key,enrolled_at=excluded.enrolled_at";
-constexpr Sql hasDevice = "SELECT EXISTS(SELECT 1 FROM remote_devices WHERE state='approved')";
 
 Result<std::optional<std::string>> readKey(Store& store)
 {
@@ -97,7 +97,7 @@ Outcome OwnerAppProof::checkProof(const Call& call) const
 
 Outcome OwnerAppProof::mayTakeKey(Call& call)
 {
-    const bool isFree = !services_.rule.isEnforced || TRY(services_.store.queryInteger(hasDevice)) == 0;
+    const bool isFree = !services_.rule.isEnforced || !TRY(hasApprovedDevice(services_.store));
     return isFree ? Outcome() : services_.access.askOwner(call);
 }
 

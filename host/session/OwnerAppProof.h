@@ -10,7 +10,8 @@ class RandomSource;
 // challenge, and signs, with ECDSA over P-256 and SHA-256,
 //
 //     "korvo.owner-app-proof.v2", the host's id (its 32 digits), the challenge,
-//     the host's process id and the lower half of its start time as /proc tells it (both 32 bits, big-endian)
+//     the host's process id, and the lower half of its start in microseconds since the computer started
+//     (both 32 bits, big-endian)
 //
 // so that the answer is good for one connection to one running host.
 namespace korvo::host {
