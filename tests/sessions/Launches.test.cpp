@@ -1,0 +1,153 @@
+#include "tests/testing/RunningHost.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
+
+// What an agent program is started with: its command line, its environment and what it can reach.
+namespace korvo {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsSubsetOf;
+using ::testing::StartsWith;
+using testing::memberOf;
+using testing::RunningHost;
+
+std::vector<std::string> entriesOf(const std::filesystem::path& file)
+{
+    std::ifstream text(file, std::ios::binary);
+    std::vector<std::string> entries;
+    for (std::string entry; std::getline(text, entry, '\0');)
+        entries.push_back(entry);
+    return entries;
+}
+
+// The process that runs the program of this path, or has become it.
+std::filesystem::path processOf(std::string_view program)
+{
+    for (const auto& entry : std::filesystem::directory_iterator("/proc"))
+        if (const auto line = entriesOf(entry.path() / "cmdline"); !line.empty() && line[0] == program)
+            return entry.path();
+    throw std::runtime_error(fmt::format("{} doesn't run", program));
+}
+
+std::string valueOf(const std::vector<std::string>& environment, std::string_view name)
+{
+    for (const std::string& variable : environment)
+        if (variable.starts_with(name) && variable[name.size()] == '=')
+            return variable.substr(name.size() + 1);
+    return "none";
+}
+
+std::string agentSays(std::string_view text)
+{
+    return fmt::format(R"(> {{"type":"assistant","session_id":"native","parent_tool_use_id":null,"message":{{"id":"m","type":"message","role":"assistant","model":"m","content":[{{"type":"text","text":{}}}]}}}}
+        > {{"type":"result","subtype":"success","is_error":false,"session_id":"native","result":"","num_turns":1}}
+)",
+                       text);
+}
+
+// As good as Claude Code for all that a host asks of it.
+std::string claude()
+{
+    return R"(< "subtype":"initialize"
+        take id request_id
+        > {"type":"control_response","response":{"subtype":"success","request_id":${id},"response":{}}}
+        [--version]
+        > 2.1.303 (Claude Code)
+        exit 0
+        [--help]
+        > Usage: claude [options]
+        >   -p, --print                   Prints
+        >   --input-format <format>       (choices: "text", "stream-json")
+        >   --output-format <format>      (choices: "text", "stream-json")
+        >   --verbose                     Says more
+        >   --permission-mode <mode>      (choices: "manual", "plan", "dontAsk", "acceptEdits", "auto", "bypassPermissions")
+        >   --permission-prompts <who>    (choices: "host", "none")
+        >   --resume <id>                 Goes on
+        >   --include-partial-messages    Streams
+        >   --add-dir <folder>            One more
+        >   --append-system-prompt <text> Tells more
+        >   --system-prompt-snapshot <on> Keeps it
+        >   --model <model>               Which
+        >   --effort <level>              How hard
+        >   --plugin-dir <folder>         Skills
+        >   --mcp-config <json>           Tools
+        exit 0
+        [--add-dir]
+        < "subtype":"initialize"
+        take id request_id
+        > {"type":"control_response","response":{"subtype":"success","request_id":${id},"response":{}}}
+        < "type":"user"
+        > {"type":"system","subtype":"init","session_id":"native","cwd":"/","tools":[],"mcp_servers":[],"model":"m","permissionMode":"manual"}
+        connect ${KORVO_AGENT_SOCKET}
+        ask {"id":"a1","op":"hello","agent_token":"${KORVO_AGENT_TOKEN}"}
+        take host host
+)" + agentSays("${host}");
+}
+
+TEST(Launches, RunClaudeCodeAsASessionNeedsIt)
+{
+    RunningHost host;
+    const std::string program = host.project() + "/claude";
+    testing::putStandInAgent(program, claude());
+    host.serve({"--agent-mcp", "on"}, {"PATH=/usr/bin:/bin", "API_KEY=the person's own"});
+    const std::string started =
+        host.start(fmt::format(R"("provider":"claude","executable":"{}","project":"{}","arguments":["--verbose"],)"
+                               R"("settings":{{"model":"opus","permission":"plan"}},"data":"Hi")",
+                               program, host.project()));
+    EXPECT_THAT(started, HasSubstr(R"("ok":true)"));
+    const std::string own = memberOf(host.target, "host");
+    host.activityUntil(own.substr(1, 32)); // it got in
+
+    const std::filesystem::path process = processOf(program);
+    const std::string session = memberOf(host.target, "session").substr(1, 32);
+    const std::string assets = host.state() + "/assets/";
+    EXPECT_THAT(entriesOf(process / "cmdline"),
+                ElementsAre(program, "--print", "--input-format", "stream-json", "--output-format", "stream-json",
+                            "--verbose", "--permission-mode", "plan", "--permission-prompts", "host",
+                            "--permission-prompt-tool", "stdio", "--include-partial-messages", "--verbose", "--add-dir",
+                            assets + session, "--append-system-prompt", StartsWith("You are running inside Korvo."),
+                            "--plugin-dir", assets + "agent-plugin", "--mcp-config",
+                            fmt::format(R"({{"mcpServers":{{"korvo":{{"type":"stdio","command":"{}","args":["agent","mcp"]}}}}}})",
+                                        testing::builtProgram("korvo-host")),
+                            "--model=opus"));
+    const auto environment = entriesOf(process / "environ");
+    std::vector<std::string> names;
+    for (const std::string& variable : environment)
+        names.push_back(variable.substr(0, variable.find('=')));
+    EXPECT_THAT(names, IsSubsetOf({"HOME", "PATH", "LANG", "LC_ALL", "TERM", "TMPDIR", "USER", "LOGNAME",
+                                   "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_STATE_HOME", "KORVO_AGENT",
+                                   "KORVO_AGENT_TOKEN", "KORVO_AGENT_SOCKET", "KORVO"}));
+    EXPECT_EQ(valueOf(environment, "KORVO_AGENT"),
+              fmt::format("{}/{}/{}", own.substr(1, 32), session,
+                          memberOf(host.target, "incarnation").substr(1, 32)));
+    EXPECT_EQ(std::filesystem::read_symlink(process / "cwd"), host.project());
+}
+
+TEST(Launches, GiveWalledInAgentsAHomeOfTheirOwnAndAWayToTheHost)
+{
+    RunningHost host;
+    const testing::TemporaryFolder project;
+    testing::putStandInAgent(project / "agent", std::string(RunningHost::acpOpening()) + R"(
+        < "method":"session/prompt"
+        take id id
+        connect ${KORVO_AGENT_SOCKET}
+        ask {"id":"a1","op":"hello","agent_token":"${KORVO_AGENT_TOKEN}"}
+        take entered ok
+        > {"jsonrpc":"2.0","method":"session/update","params":{"sessionId":"native","update":{"sessionUpdate":"agent_message_chunk","content":{"type":"text","text":"${entered} in ${HOME}"}}}}
+        > {"jsonrpc":"2.0","id":${id},"result":{"stopReason":"end_turn"}})");
+    host.serve({"--session-confinement", "state"});
+    const std::string started =
+        host.start(fmt::format(R"("provider":"acp","executable":"{}","project":"{}","data":"Hi")", project / "agent",
+                               project.path().string()));
+    EXPECT_THAT(started, HasSubstr(R"("ok":true)"));
+    const std::string home = host.state() + "/session-home-" + memberOf(host.target, "session").substr(1, 32);
+    host.activityUntil("true in " + home);
+    EXPECT_EQ(std::filesystem::status(home).permissions(), std::filesystem::perms::owner_all);
+}
+
+} // namespace
+} // namespace korvo
