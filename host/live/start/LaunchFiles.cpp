@@ -3,6 +3,7 @@
 #include "host/platform/Resources.h"
 #include "host/platform/StateEntries.h"
 #include "host/process/Confinement.h"
+#include "host/provider/programs/GrokProgram.h"
 #include "host/provider/programs/LaunchArguments.h"
 #include "host/provider/programs/ProgramPath.h"
 #include "host/provider/programs/SessionExecutable.h"
@@ -106,6 +107,7 @@ Result<std::string> chooseProgram(const LaunchOrder& order, const ExecutablePins
     const auto program = TRY(resolveProviderExecutable(order.provider, wanted, defaults, places));
     if (!program)
         return Error::ExecutableNotFound;
+    TRY(refuseGrok(order.provider, *program, places));
     return *program;
 }
 

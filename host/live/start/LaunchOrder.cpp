@@ -36,6 +36,8 @@ Outcome checkServed(ProviderKind provider, ErrorDetail& detail)
 {
     if (provider == ProviderKind::Claude || provider == ProviderKind::Acp)
         return {};
+    if (provider == ProviderKind::Grok)
+        return Error::GrokNotQualified;
     detail.kind = std::string(nameOf(provider));
     return Error::ProviderNotInThisBuild;
 }

@@ -133,6 +133,8 @@ TEST_F(SessionStartsTest, LeaveNothingWhenTheStoreRefusesToWriteThemDown)
 TEST_F(SessionStartsTest, AreRefusedByNameBeforeAnythingRuns)
 {
     std::ofstream(folder / "file") << "not a program";
+    std::filesystem::copy_file(program, folder / "grok");
+    std::filesystem::create_symlink(folder / "grok", folder / "renamed");
     const std::string there = fmt::format(R"("provider":"acp","executable":"{}","project":)", program);
     const auto runs = [&](std::string_view path) {
         return fmt::format(R"("provider":"acp","project":"{}","executable":"{}")", project, path);
@@ -149,6 +151,7 @@ TEST_F(SessionStartsTest, AreRefusedByNameBeforeAnythingRuns)
         {runs("/nowhere"), "ExecutableNotFound"},
         {runs(folder / "file"), "ExecutableNotExecutable"},
         {runs("agent"), R"("RelativePath","not_dispatched":true,"detail":{"path":"agent","field":"executable"})"},
+        {runs(folder / "renamed"), "GrokNotQualified"},
         {acp(R"(,"data":"")"), "EmptyInput"},
         {acp(fmt::format(R"(,"data":"{}")", std::string(65'536, 'x'))), R"("InputLimit","not_dispatched":true,"detail":{"limit":65536,"size":65)"},
         {acp(R"(,"settings":{"permission":"plan"})"), "UnsupportedPermissionMode"},

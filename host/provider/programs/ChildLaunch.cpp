@@ -2,6 +2,9 @@
 
 #include "host/provider/programs/EffortLevel.h"
 #include "host/provider/programs/PermissionModes.h"
+#include "host/session/AgentPermission.h"
+#include "host/session/SessionLookups.h"
+#include "host/store/Store.h"
 
 #include <algorithm>
 
@@ -10,6 +13,8 @@ namespace {
 
 using enum ProviderKind;
 using Mode = std::optional<std::string_view>;
+
+constexpr Sql selectProvider = "SELECT provider FROM sessions WHERE id=?";
 
 constexpr std::string_view readOnly = "read-only";
 constexpr std::string_view never = "never";
@@ -145,6 +150,37 @@ Outcome boundPermission(const ParentLaunch& parent, ProviderKind kind, bool pinn
 }
 
 } // namespace
+
+Result<ParentLaunch> resolveParentLaunch(Store& store, const SessionId& parent, Arena& arena)
+{
+    const std::string id = parent.text();
+    auto row = TRY(store.prepare(selectProvider, id));
+    if (!TRY(row.step()))
+        return Error::AgentEnded;
+    const auto provider = valueNamed<ProviderKind>(row.columnText(0));
+    if (!provider)
+        return Error::CorruptStorage;
+    ParentLaunch launch{.provider = *provider,
+                        .settings = TRY(readSessionSettings(store, parent, arena)).value_or(ProviderSettings()),
+                        .permission = {}};
+    const auto permission = TRY(readAgentPermission(store, parent, arena));
+    if (!permission) {
+        launch.permission = launch.settings.permission;
+        return launch;
+    }
+    // Codex takes the modes that nobody chose for it from its own files, which can say anything.
+    const bool isInherited =
+        permission->mode ? permission->inherited.value_or(false) : !launch.settings.permission.has_value();
+    if (*provider == Codex && isInherited)
+        return Error::ParentPermissionInherited;
+    launch.isReported = permission->phase == PermissionPhase::Reported;
+    if (*provider == Codex && launch.isReported)
+        return Error::ParentPermissionReported;
+    if (permission->isSwitching() || permission->phase == PermissionPhase::Uncertain)
+        return Error::ParentPermissionUnsettled;
+    launch.permission = permission->mode;
+    return launch;
+}
 
 Outcome checkWorkspaceWrite(const ParentLaunch& parent)
 {

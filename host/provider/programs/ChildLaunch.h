@@ -1,16 +1,29 @@
 #pragma once
 
+#include "base/Identifier.h"
 #include "host/request/SessionMembers.h"
 
 // A child agent gets no wider model, effort or permission than its parent has.
+namespace korvo {
+class Arena;
+}
+
 namespace korvo::host {
+
+class Store;
 
 // How a parent runs, as far as its children are concerned.
 struct ParentLaunch {
     ProviderKind provider = ProviderKind::Terminal;
     ProviderSettings settings;
     std::optional<std::string_view> permission; // the mode that it really has by now
+    bool isReported = false;                    // by the agent, and nobody had asked for it
 };
+
+// From what the store knows of the session that is to get a child. The texts lie in the arena. `ParentPermissionInherited`,
+// `ParentPermissionReported`, `ParentPermissionUnsettled` when nobody can say how freely it may act; `AgentEnded` without
+// a session.
+Result<ParentLaunch> resolveParentLaunch(Store& store, const SessionId& parent, Arena& arena);
 
 // A workspace of its own can only be made by a parent that may write. `ParentPermissionUnknown`,
 // `WorkspaceWriteRequired`.

@@ -1,6 +1,9 @@
 #include "host/provider/programs/ChildLaunch.h"
 
 #include "host/provider/programs/SessionStartChecks.h"
+#include "host/provider/programs/SessionStartRecords.h"
+#include "host/session/AgentPermission.h"
+#include "host/session/testing/SessionTest.h"
 
 #include <gtest/gtest.h>
 
@@ -113,6 +116,41 @@ TEST(SessionStartChecks, BoundNamesAndNumbers)
     EXPECT_EQ(checkChildCounts({.parentDepth = 4}).error(), Error::AgentDepthLimit);
     EXPECT_EQ(checkChildCounts({.liveChildren = 16}).error(), Error::AgentChildLimit);
     EXPECT_EQ(checkChildCounts({.isNameTaken = true}).error(), Error::AgentNameTaken);
+}
+
+class ParentLaunchTest : public testing::SessionTest {};
+
+TEST_F(ParentLaunchTest, TellsHowFreelyAParentMayActByNow)
+{
+    using enum PermissionPhase;
+    const struct {
+        std::string_view provider;
+        std::optional<AgentPermission> stored;
+        std::string_view result;
+    } cases[] = {
+        {"claude", {}, "opus plan"},
+        {"claude", AgentPermission{.mode = "acceptEdits"}, "opus acceptEdits"},
+        {"claude", AgentPermission{.mode = "acceptEdits", .phase = Reported}, "opus acceptEdits reported"},
+        {"claude", AgentPermission{.mode = "plan", .phase = Awaiting, .requested = "manual"}, "ParentPermissionUnsettled"},
+        {"claude", AgentPermission{.mode = "plan", .phase = Uncertain}, "ParentPermissionUnsettled"},
+        {"codex", AgentPermission{.mode = "untrusted:read-only", .phase = Reported}, "ParentPermissionReported"},
+        {"codex", AgentPermission{.inherited = true, .mode = "untrusted:read-only"}, "ParentPermissionInherited"},
+    };
+    Byte number = 0;
+    for (const auto& each : cases) {
+        const SessionId parent = addSession(++number, each.provider).session;
+        insertSessionSettings(*store, parent, {.model = "opus", .permission = "plan"}).value();
+        if (each.stored)
+            writeAgentPermission(*store, parent, *each.stored).value();
+        Arena arena;
+        const auto launch = resolveParentLaunch(*store, parent, arena);
+        EXPECT_EQ(launch ? fmt::format("{} {}{}", *launch->settings.model, launch->permission.value_or("-"),
+                                       launch->isReported ? " reported" : "")
+                         : std::string(errorName(launch.error())),
+                  each.result);
+    }
+    Arena arena;
+    EXPECT_EQ(resolveParentLaunch(*store, target(99).session, arena).error(), Error::AgentEnded);
 }
 
 } // namespace
