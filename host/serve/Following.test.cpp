@@ -260,7 +260,7 @@ TEST_F(AttentionFeedTest, KeepsBothEndsOfALongList)
     const std::string page = client.receive()->payload;
     EXPECT_TRUE(page.contains(R"({"id":128,)") && !page.contains(R"({"id":129,)"));
     EXPECT_TRUE(page.contains(R"({"id":873,)") && !page.contains(R"({"id":872,)"));
-    EXPECT_TRUE(page.contains(R"(,"scope":)" + textOf(session)));
+    EXPECT_EQ(testing::faultOfAttentionPage(page, {.host = host, .scope = session}), "");
     EXPECT_FALSE(page.contains("owner_confirmations"));
 }
 

@@ -8,6 +8,7 @@
 #include "host/session/Attention.h"
 #include "host/session/testing/SessionTest.h"
 #include "host/view/follow/EventPages.h"
+#include "host/view/testing/AppReaders.h"
 #include "host/view/testing/StoredEvents.h"
 
 namespace korvo::host {
@@ -109,6 +110,7 @@ TEST_F(HistoryRequestsTest, TellsWhatWasSettledWhileAClientWasAway)
         clearAttention(*store, {.resolution = AttentionResolution::Answered}, {key}).value();
     }
     const std::string all = since(0);
+    EXPECT_EQ(testing::faultOfClearedPage(all, 0), "");
     EXPECT_TRUE(all.starts_with(begin + R"({"attention_id":1,"target":)" + json::toText(reference).value() +
                                 R"(,"resolution":"answered","by":null,"at":)"))
         << all;

@@ -13,6 +13,7 @@ struct AskedPage {
     HostId host;
     std::uint64_t after = 0;
     std::uint64_t revision = 0; // 0: any
+    std::optional<core::SessionTarget> scope = {}; // of those who follow one session alone
 };
 
 std::string faultOfReply(std::string_view reply); // the members that every reply may have
@@ -21,7 +22,10 @@ std::string faultOfSessionList(std::string_view reply, const AskedPage& asked); 
 std::string faultOfSessionOverview(std::string_view reply, const AskedPage& asked); // oldest first
 std::string faultOfAttentionOverview(std::string_view reply, const AskedPage& asked);
 
-// A page for those who follow what wants the person.
+// A page for those who follow what wants the person, and the reply that lets them begin with a list of sessions.
 std::string faultOfAttentionPage(std::string_view page, const AskedPage& asked);
+std::string faultOfBootstrap(std::string_view reply, const HostId& host);
+
+std::string faultOfClearedPage(std::string_view reply, std::uint64_t since);
 
 } // namespace korvo::host::testing
