@@ -1,7 +1,9 @@
 #include "tests/testing/RunningHost.h"
 
 #include <csignal>
+#include <fstream>
 #include <gmock/gmock.h>
+#include <numeric>
 #include <poll.h>
 
 // Agents outlive the daemon, and the next one takes them back.
@@ -85,9 +87,16 @@ TEST(Recovery, EndsAllThatAgentsStartedWhenTheHostIsStopped)
 {
     RunningHost host;
     host.serve();
-    ASSERT_THAT(host.startAcp(counter(3), R"(,"data":"Count")"), HasSubstr(R"("ok":true)"));
+    const std::string agent = host.project() + "/agent";
+    testing::putStandInAgent(agent + "-itself", counter(3));
+    std::ofstream(agent) << "#!/bin/sh\nsetsid sh -c 'sleep 1000; true' \"$0-escaped\" </dev/null >/dev/null 2>&1 &\n"
+                            "exec \"$0-itself\"\n";
+    std::filesystem::permissions(agent, std::filesystem::perms::owner_all);
+    ASSERT_THAT(host.start(fmt::format(R"("provider":"acp","executable":"{}","project":"{}","data":"Count")", agent,
+                                       host.project())),
+                HasSubstr(R"("ok":true)"));
     host.statusUntil(R"("waiting_input")");
-    ASSERT_THAT(host.agents(), Not(IsEmpty()));
+    ASSERT_EQ(host.agents().size(), 3u);
     EXPECT_EQ(host.stop(), 0);
     EXPECT_THAT(host.agents(), IsEmpty());
     host.serve();
@@ -135,7 +144,7 @@ TEST(Recovery, TellsOfAgentsThatEndedWhileNoHostRan)
         waitUntil([&] { return host.agents() != agents; });
         host.serve();
         host.statusUntil(R"("state":"ended")");
-        EXPECT_THAT(host.agents(), IsEmpty());
+        waitUntil([&] { return host.agents().empty(); });
         const std::string history = host.history();
         EXPECT_THAT(history, HasSubstr(example.told));
         EXPECT_THAT(history, HasSubstr("saved commands were not sent again"));
@@ -143,6 +152,36 @@ TEST(Recovery, TellsOfAgentsThatEndedWhileNoHostRan)
         host.serve();
         EXPECT_EQ(host.history(), history);
     }
+}
+
+TEST(Recovery, AsksAgainForAnAgentWhoseGuardianIsSlow)
+{
+    RunningHost host;
+    host.serve();
+    ASSERT_THAT(host.startAcp(counter(3)), HasSubstr(R"("ok":true)"));
+    host.statusUntil(R"("session_state":"idle")");
+    const auto agents = host.agents();
+    host.crash();
+    ::kill(agents[0], SIGSTOP);
+    host.serve();
+    EXPECT_THAT(host.ask(R"("op":"attention.list")"), HasSubstr(R"("kind":"failed")"));
+    ::kill(agents[0], SIGCONT);
+    host.askUntil(R"("op":"attention.list")", R"("attention":[])");
+    EXPECT_EQ(host.agents(), agents);
+    EXPECT_THAT(host.tell(R"("op":"session.message","data":"Count")"), HasSubstr(R"("dispatched")"));
+    host.statusUntil(R"("waiting_input")");
+}
+
+TEST(Recovery, EndsAgentsThatWereNotReadyYet)
+{
+    RunningHost host;
+    host.serve();
+    host.startAcp("! waits\n");
+    ASSERT_THAT(host.agents(), Not(IsEmpty()));
+    host.crash();
+    host.serve();
+    host.statusUntil(R"("state":"ended")");
+    waitUntil([&] { return host.agents().empty(); });
 }
 
 TEST(Recovery, GoesOnWithAPracticeConversation)

@@ -41,11 +41,13 @@ Outcome runUntil(const LiveServices& live, std::int64_t longest, Error late, Don
     return {};
 }
 
-// Nothing more is stored once the disk has failed. The next start finds out how these agents ended.
-bool hasEnded(const LiveSession& session, bool isStored)
+// A session goes once its end is stored. After the disk has failed nothing is, and the next start finds it out.
+bool hasGone(const LiveServices& live, const LiveSession& session)
 {
+    if (!live.durability.lost())
+        return false;
     const auto status = korvo_host_guardian_status(session.slot.target.incarnation);
-    return !isStored && status && status->state != GuardianState::live;
+    return status && status->state != GuardianState::live;
 }
 
 bool canBeTakenOver(const LiveSession& session)
@@ -88,8 +90,7 @@ Outcome drainForStop(LiveSessions& sessions)
     TRY(runUntil(live, patience, Error::ShutdownStorageIncomplete, [&] {
         const auto all = sessions.all();
         std::ranges::for_each(all, [](LiveSession* session) { kill(*session); });
-        const bool isStored = !live.durability.lost();
-        return std::ranges::all_of(all, [=](const LiveSession* session) { return hasEnded(*session, isStored); });
+        return std::ranges::all_of(all, [&](const LiveSession* session) { return hasGone(live, *session); });
     }));
     // Their files are being cleared away just now, so the list may be in disorder.
     return runUntil(live, guardianPatience, Error::HostAgentsNotDrained, [] {

@@ -22,6 +22,7 @@ namespace {
 constexpr std::size_t mostAtOnce = 32;
 constexpr std::int64_t patience = seconds(2); // for so many
 constexpr std::int64_t pause = milliseconds(250);
+constexpr int moment = 10; // milliseconds
 
 constexpr std::string_view gapLabel = "korvo-provider-stream-gap-v1";
 constexpr std::string_view gapNotice = "Some provider output may have been lost while the host was disconnected.";
@@ -53,7 +54,6 @@ void logDamage(Error error)
 template <class Runs>
 void waitForNews(const Runs& runs)
 {
-    constexpr int moment = 10; // milliseconds
     std::vector<pollfd> awaited;
     for (const auto& run : runs)
         if (run.claim.socket() >= 0)
@@ -66,18 +66,16 @@ AttentionKey missedKey(const core::SessionTarget& target)
     return {digest<Sha256>("guardian-unavailable/", target.incarnation.text())};
 }
 
-// Guardians that nobody claims have no session any more. Those of which something still runs end with that, unless
-// others are to be asked again: they would end as well.
-Outcome endStrays(std::span<const core::IncarnationId> strays, const LiveServices& live, bool othersWait)
+// The last daemon may have been killed while one of them was being started, which for a moment looks like damage.
+Result<std::vector<core::IncarnationId>> listGuardians(Clock& clock)
 {
-    bool anyLives = false;
-    for (const core::IncarnationId& run : strays) {
-        const auto status = korvo_host_guardian_status(run);
-        anyLives |= status && status->state == GuardianState::live;
-        if (status && status->state == GuardianState::died)
-            (void)korvo_host_guardian_contain(run, guardianIncarnationKey(live.guardianSecret->bytes(), run)).has_value();
+    const std::int64_t until = clock.monotonicNanoseconds() + patience;
+    for (;;) {
+        auto guardians = korvo_host_guardian_list();
+        if (guardians || clock.monotonicNanoseconds() >= until)
+            return guardians;
+        ::poll(nullptr, 0, moment);
     }
-    return anyLives && !othersWait ? korvo_host_guardian_retire_unavailable() : Outcome();
 }
 
 } // namespace
@@ -91,13 +89,13 @@ Outcome SessionRecovery::recoverRunningSessions()
 {
     TRY(bumpProviderAuthorityEpoch(live().store));
     Runs runs = TRY(readRuns(TRY(readProviderAuthorityEpoch(live().store))));
-    std::vector<core::IncarnationId> strays = TRY(korvo_host_guardian_list(true));
+    std::vector<core::IncarnationId> strays = TRY(listGuardians(live().clock));
     for (const Run& run : runs)
         std::erase(strays, run.target.incarnation);
 
     for (std::size_t begin = 0; begin < runs.size(); begin += mostAtOnce)
-        TRY(claim(std::span(runs).subspan(begin, std::min(mostAtOnce, runs.size() - begin)), silent_));
-    TRY(endStrays(strays, live(), !silent_.empty()));
+        TRY(claim(std::span(runs).subspan(begin, std::min(mostAtOnce, runs.size() - begin))));
+    TRY(clearStrays(!strays.empty()));
     TRY(closeInterruptedTurns(live().ingestion, TRY(present(live()))));
     TRY(stopOrphanedChildAgents(sessions_));
     if (!silent_.empty())
@@ -126,7 +124,7 @@ Result<SessionRecovery::Runs> SessionRecovery::readRuns(std::uint64_t epoch)
 }
 
 // The guardians work at their answers at the same time.
-Outcome SessionRecovery::claim(std::span<Run> few, Runs& silent)
+Outcome SessionRecovery::claim(std::span<Run> few)
 {
     Runs open(std::make_move_iterator(few.begin()), std::make_move_iterator(few.end()));
     const std::int64_t until = live().clock.monotonicNanoseconds() + patience;
@@ -142,9 +140,23 @@ Outcome SessionRecovery::claim(std::span<Run> few, Runs& silent)
     }
     for (Run& run : open) {
         TRY(tellMissed(run));
-        silent.push_back(std::move(run));
+        silent_.push_back(std::move(run));
     }
     return {};
+}
+
+// Guardians without a session, and what is left of those that have ended. Agents that still run there end with that,
+// unless others are to be asked again: they would end as well.
+Outcome SessionRecovery::clearStrays(bool anyLives)
+{
+    for (const core::IncarnationId& run : TRY(korvo_host_ended_guardians())) {
+        const bool isAwaited =
+            std::ranges::any_of(silent_, [&](const Run& silent) { return silent.target.incarnation == run; });
+        if (!isAwaited && korvo_host_guardian_contain(run, guardianIncarnationKey(live().guardianSecret->bytes(), run)))
+            if (const Outcome forgotten = korvo_host_guardian_forget(run); !forgotten)
+                logDamage(forgotten.error());
+    }
+    return anyLives && silent_.empty() ? korvo_host_guardian_retire_unavailable() : Outcome();
 }
 
 // True when its session lives again, or has ended.

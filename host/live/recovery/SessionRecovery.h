@@ -29,7 +29,8 @@ private:
     using Runs = std::vector<Run>;
 
     Result<Runs> readRuns(std::uint64_t epoch);
-    Outcome claim(std::span<Run> few, Runs& silent);
+    Outcome claim(std::span<Run> few);
+    Outcome clearStrays(bool anyLives);
     Result<bool> settle(Run& run);
     Result<bool> takeBack(Run& run);
     Result<std::unique_ptr<LiveSession>> restore(const Run& run, AdoptedAgent& agent);

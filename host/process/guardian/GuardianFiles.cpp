@@ -304,6 +304,16 @@ Result<std::vector<core::IncarnationId>> listGuardians(int stateDirectory, int p
     return guardians;
 }
 
+Result<std::vector<core::IncarnationId>> listEndedGuardians(int processes)
+{
+    std::vector<core::IncarnationId> ended;
+    for (const Entry& entry : TRY(entriesOf(processes)))
+        if (std::ranges::find(ended, entry.incarnation) == ended.end() &&
+            TRY(probeLease(processes, entry.incarnation)).state != LeaseState::held)
+            ended.push_back(entry.incarnation);
+    return ended;
+}
+
 Outcome forgetGuardian(int processes, const core::IncarnationId& incarnation)
 {
     const Lease lease = TRY(probeLease(processes, incarnation));

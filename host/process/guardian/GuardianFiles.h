@@ -46,6 +46,9 @@ Result<GuardianStatus> guardianStatus(int processes, const core::IncarnationId& 
 inline constexpr std::size_t mostGuardians = 256;
 Result<std::vector<core::IncarnationId>> listGuardians(int stateDirectory, int processes, bool dead);
 
+// Those that are gone, however they ended, and have left files behind.
+Result<std::vector<core::IncarnationId>> listEndedGuardians(int processes);
+
 Outcome forgetGuardian(int processes, const core::IncarnationId& incarnation); // `Busy` while it lives
 
 // Ends what the agent of a dead guardian left running, if its lease proves which process that was.

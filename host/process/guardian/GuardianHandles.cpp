@@ -409,6 +409,11 @@ Result<std::vector<core::IncarnationId>> korvo_host_guardian_list(bool dead)
     return listGuardians(registry->stateDirectory.get(), registry->processes.get(), dead);
 }
 
+Result<std::vector<core::IncarnationId>> korvo_host_ended_guardians()
+{
+    return listEndedGuardians(processes());
+}
+
 Result<std::vector<core::IncarnationId>> korvo_host_offline_guardians(int stateDirectory)
 {
     const FileDescriptor folder = openEntry(stateDirectory, "processes", O_RDONLY | O_DIRECTORY);

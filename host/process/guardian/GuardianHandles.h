@@ -22,6 +22,7 @@ Outcome korvo_host_guardian_retire_unavailable();
 
 // See `listGuardians` for errors.
 Result<std::vector<core::IncarnationId>> korvo_host_guardian_list(bool dead = false);
+Result<std::vector<core::IncarnationId>> korvo_host_ended_guardians(); // whose files are still there
 Result<std::vector<core::IncarnationId>> korvo_host_offline_guardians(int stateDirectory); // for offline commands
 Result<GuardianStatus> korvo_host_guardian_status(const core::IncarnationId& incarnation);
 bool korvo_host_guardian_released(const core::IncarnationId& incarnation);
