@@ -149,5 +149,17 @@ TEST(Launches, GiveWalledInAgentsAHomeOfTheirOwnAndAWayToTheHost)
     EXPECT_EQ(std::filesystem::status(home).permissions(), std::filesystem::perms::owner_all);
 }
 
+TEST(Launches, LetPracticeBeginAnewEachTime)
+{
+    RunningHost host;
+    host.serve();
+    host.start(R"("practice":true,"data":"Hello")");
+    host.activityUntil(R"("role":"assistant")");
+    host.tell(R"("op":"session.kill")");
+    host.statusUntil(R"("session_state":"ended")");
+    EXPECT_THAT(host.tell(R"("op":"session.resume")"),
+                HasSubstr(R"("ResumeUnavailable","not_dispatched":true,"detail":{"kind":"practice","next":"session.start"})"));
+}
+
 } // namespace
 } // namespace korvo
