@@ -1,7 +1,6 @@
 #include "host/ingest/TurnMoves.h"
 
 #include "base/Hash.h"
-#include "host/ingest/records/RecordPass.h"
 #include "host/provider/AgentRequests.h"
 #include "host/provider/claude/Words.h"
 
@@ -13,12 +12,6 @@ using enum ProviderRecordKind;
 bool isOpen(const TurnTracker& tracker)
 {
     return tracker.started && !hasEnded(tracker.phase);
-}
-
-bool endsTurn(const ProviderRecord& record)
-{
-    return (record.kind == Turn || record.kind == Status) && record.phase && hasEnded(*record.phase) &&
-           record.origin != RecordOrigin::Background;
 }
 
 // Claude Code goes on by itself when a task that it left running has ended, and closes that with a result of its own.
@@ -52,6 +45,18 @@ void endTurn(TurnTracker& tracker, TurnPhase phase, bool keepPersistent)
 }
 
 } // namespace
+
+// With an exit status, or without one because nobody could learn it.
+bool endsSession(const ProviderRecord& record)
+{
+    return record.exitStatus || (record.kind == Status && record.name == "host_stopped");
+}
+
+bool endsTurn(const ProviderRecord& record)
+{
+    return (record.kind == Turn || record.kind == Status) && record.phase && hasEnded(*record.phase) &&
+           record.origin != RecordOrigin::Background;
+}
 
 StoredDigest turnDigest(std::string_view turn)
 {

@@ -10,6 +10,12 @@ namespace korvo::host {
 inline constexpr std::string_view interruptRecordName = "interrupt_requested"; // and it has reached the agent
 inline constexpr std::string_view outputLostRecordName = "stream_gap";
 
+// The record tells that the agent program is gone, so it isn't part of a turn.
+bool endsSession(const ProviderRecord& record);
+
+// It ends the turn that the person began.
+bool endsTurn(const ProviderRecord& record);
+
 // Names a turn in the tracker: the command that began it.
 StoredDigest turnDigest(std::string_view turn);
 

@@ -7,7 +7,7 @@
 
 // What agents wrote, and what it has to become: the files in testing/conversations. Behind "< " stands the agent's
 // line, under it what the translator makes of it (nothing, records, a refusal, an error's name), then a blank line.
-// Lines with "#" say what it's about. Each file is one session.
+// Lines with "#" say what it's about, and behind "> " may stand what the host said. Each file is one session.
 namespace korvo::host {
 namespace {
 

@@ -93,7 +93,7 @@ TEST_F(ClaudeRecords, OfAWholeTurn)
     EXPECT_EQ(rows("SELECT step_kind,step_title FROM provider_sessions"), "command|rm -rf /");
 }
 
-// Conversations recorded with the program itself: nothing in them may look like a contradiction.
+// Conversations recorded with the program itself: nothing in them may look like a contradiction, or stay open.
 TEST_F(ClaudeRecords, OfRealConversationsAreAllTaken)
 {
     Byte number = 1;
@@ -101,17 +101,24 @@ TEST_F(ClaudeRecords, OfRealConversationsAreAllTaken)
         if (!entry.path().filename().string().starts_with("claude-real"))
             continue;
         start(AgentKind::Claude, ++number);
-        beginTurn("turn-1");
+        int turn = 0;
+        beginTurn("turn-0");
         std::ifstream conversation(entry.path());
         for (std::string line; std::getline(conversation, line);) {
+            if (line.starts_with(R"(> {"type":"user")"))
+                beginTurn(fmt::format("turn-{}", ++turn));
             if (!line.starts_with("< "))
                 continue;
             const std::string told = say(line.substr(2));
             EXPECT_FALSE(errorNamed(told)) << told << ": " << line;
         }
-        EXPECT_FALSE(rows("SELECT 1 FROM claude_messages WHERE session=?", session.session.text()).empty());
+        const std::string id = session.session.text();
+        EXPECT_FALSE(rows("SELECT 1 FROM claude_messages WHERE session=?", id).empty());
+        EXPECT_EQ(rows("SELECT tool,status FROM provider_tools WHERE session=? AND status IN ('pending','running')", id),
+                  "")
+            << entry.path();
     }
-    EXPECT_GT(number, 2);
+    EXPECT_GT(number, 3);
 }
 
 TEST_F(ClaudeRecords, ShowEachBlockOnce)
@@ -201,6 +208,38 @@ TEST_F(ClaudeRecords, DeclineWhatATaskAsksWhenItsTurnEnds)
     EXPECT_EQ(tools(), "agent|completed\nsub|pending\ntask:k|running");
 }
 
+TEST_F(ClaudeRecords, OfATaskThatIsStoppedAndGoneOnWith)
+{
+    const std::string_view look = R"({"type":"text","text":"I look"})";
+    const auto task = [&](std::string_view subtype, std::string_view call, std::string_view rest) {
+        return say(fmt::format(R"({{"type":"system","subtype":"{}","session_id":"s1","uuid":"k","task_id":"k",)"
+                               R"("tool_use_id":"{}",{}}})",
+                               subtype, call, rest));
+    };
+    assistant("e1", "m0", ClaudeRecords::task);
+    task("task_started", "agent", R"("description":"Look")");
+    assistant("e2", "m1", R"({"type":"tool_use","id":"sub","name":"Read","input":{}})", R"("agent")");
+    result("agent", false);
+    endTurn();
+    beginTurn("turn-2");
+    constexpr std::string_view stopped = R"("status":"stopped","output_file":"/tmp/k","summary":"Look")";
+    EXPECT_EQ(task("task_notification", "agent", stopped),
+              "tool_call sub unknown Read of turn-1 in the background\n"
+              "tool_call task:k interrupted task_notification of turn-1 in the background");
+    EXPECT_EQ(assistant("e3", "m2", look, R"("agent")"), "message m2 of turn-1 in the background") << "its last words";
+
+    EXPECT_EQ(task("task_progress", "send", R"("description":"Look","usage":{"total_tokens":1,"tool_uses":1,)"
+                                            R"("duration_ms":1})"),
+              "ProviderToolConflict");
+    assistant("e4", "m3", R"({"type":"tool_use","id":"send","name":"SendMessage","input":{"to":"k"}})");
+    EXPECT_EQ(task("task_started", "send", R"("description":"Look")"),
+              "tool_call task:k running task_started in the background");
+    EXPECT_EQ(assistant("e5", "m4", R"({"type":"tool_use","id":"sub2","name":"Read","input":{}})", R"("agent")"),
+              "tool_call sub2 pending Read of turn-1 in the background");
+    EXPECT_EQ(say(taskEnded), "tool_call sub2 unknown Read of turn-1 in the background\n"
+                              "tool_call task:k completed task_notification in the background");
+}
+
 TEST_F(ClaudeRecords, TellWhatThePersonDenied)
 {
     assistant("e1", "m1", R"({"type":"tool_use","id":"t1","name":"Bash","input":{"command":"ls"}})");
@@ -211,7 +250,9 @@ TEST_F(ClaudeRecords, TellWhatThePersonDenied)
                    session.session.text(), session.incarnation.text())
         .value();
     EXPECT_EQ(result("t1", false), "ProviderPermissionConflict") << "it ran all the same";
-    EXPECT_EQ(result("t1", true), "tool_result t1 denied");
+    store->runScript("UPDATE provider_requests SET state='uncertain'").value();
+    EXPECT_EQ(result("t1", true), "tool_result t1 denied") << "the agent is quicker than the host's own note";
+    store->runScript("UPDATE provider_requests SET state='handled'").value();
     EXPECT_EQ(result("t1", true), "tool_result t1 denied");
     EXPECT_EQ(tools(), "t1|denied");
 }

@@ -13,14 +13,6 @@ bool isProgressNoise(const ProviderRecord& record)
            record.name == nameOf(claude::LineType::ToolProgress);
 }
 
-bool isTask(const ProviderRecord& record)
-{
-    using enum claude::SystemSubtype;
-    const auto word = valueNamed<claude::SystemSubtype>(record.name.value_or(""));
-    return record.kind == ProviderRecordKind::ToolCall && record.origin == RecordOrigin::Background &&
-           (word == TaskStarted || word == TaskProgress || word == TaskNotification || word == TaskUpdated);
-}
-
 // The record then isn't held against the present turn.
 void takeTurn(const RecordPass& pass, ProviderRecord& record, const ProviderRecord& tool)
 {
@@ -40,9 +32,7 @@ void makeStatus(ProviderRecord& task)
 
 Outcome placeTask(RecordPass& pass, ProviderRecord& task)
 {
-    if (const auto known = TRY(findProviderToolEvent(pass, *task.toolId))) {
-        if (task.parentToolId && task.parentToolId != known->parentToolId)
-            return Error::ProviderToolConflict;
+    if (const auto known = TRY(findTaskRun(pass, task))) {
         task.turnId = known->turnId;
         task.parentToolId = known->parentToolId;
         task.scope = ProviderRecordScope::Historical;
@@ -70,26 +60,15 @@ Outcome placeResult(RecordPass& pass, ProviderRecord& result)
     return {};
 }
 
-// Whether the tool runs as a background task, which goes on when its turn has ended.
-Result<bool> runsAsTask(RecordPass& pass, const ProviderRecord& tool)
-{
-    for (const ProviderRecord& started : TRY(findOpenToolsUnder(pass, *tool.toolId))) {
-        if (!isTask(started))
-            continue;
-        if (started.turnId != tool.turnId)
-            return Error::ProviderToolConflict;
-        return true;
-    }
-    return tool.origin == RecordOrigin::Background;
-}
-
 Outcome placeSubAgentRecord(RecordPass& pass, ProviderRecord& record)
 {
     const auto tool = TRY(findProviderToolEvent(pass, *record.parentToolId));
     if (!tool)
         return Error::MissingProviderIdentity;
     takeTurn(pass, record, *tool);
-    if (TRY(runsAsTask(pass, *tool)))
+    // A task goes on when its turn has ended, and its last words may come behind its own end, such as those of an
+    // interrupt.
+    if (tool->origin == RecordOrigin::Background || TRY(hasStartedTask(pass, *tool->toolId)))
         record.origin = RecordOrigin::Background;
     const bool isLate = record.scope == ProviderRecordScope::Historical;
     return isLate && record.origin != RecordOrigin::Background ? Error::ProviderTurnMismatch : Outcome();

@@ -2,6 +2,7 @@
 
 #include "core/records/provider/ItemIdentity.h"
 #include "host/ingest/records/RecordPass.h"
+#include "host/provider/claude/Words.h"
 
 namespace korvo::host {
 namespace {
@@ -20,9 +21,17 @@ constexpr Sql selectByIdAndParent =
 constexpr Sql selectOpen =
     "SELECT key,event FROM provider_tools INDEXED BY tool_active WHERE session=?1 AND incarnation=?2 AND (turn=?3 OR "
     "?4=1) AND status IN ('pending','running') ORDER BY key LIMIT 33";
-constexpr Sql selectOpenUnder =
-    "SELECT event FROM provider_tools WHERE session=?1 AND incarnation=?2 AND provider='claude' AND parent=?3 AND "
-    "status IN ('pending','running') LIMIT 33";
+constexpr Sql selectLatest = "SELECT event FROM provider_tools WHERE session=?1 AND incarnation=?2 AND "
+                             "provider='claude' AND tool=?3 ORDER BY rowid DESC LIMIT 1";
+// The translator names tasks so. That index has all that is asked for, while a row may be long.
+constexpr Sql selectStartedTask =
+    "SELECT 1 FROM provider_tools INDEXED BY tool_ownership WHERE session=?1 AND incarnation=?2 AND provider='claude' "
+    "AND tool GLOB 'task:*' AND parent=?3 LIMIT 1";
+// A sub-agent works under the tool that first started it, whichever has it go on.
+constexpr Sql selectOpenOfTask =
+    "SELECT key,event FROM provider_tools WHERE session=?1 AND incarnation=?2 AND provider='claude' AND parent IN "
+    "(SELECT parent FROM provider_tools WHERE session=?1 AND incarnation=?2 AND provider='claude' AND tool=?3) AND "
+    "status IN ('pending','running') AND tool<>?3 LIMIT 33";
 constexpr Sql selectCounts =
     "SELECT COALESCE((SELECT count FROM provider_authority_counts WHERE kind='tools' AND session=?1 AND "
     "incarnation=?2),0),(SELECT COUNT(*) FROM provider_tools WHERE session=?1 AND incarnation=?2 AND status IN "
@@ -37,6 +46,20 @@ Result<ProviderRecord> decodeProviderRecord(std::string_view event, Arena& arena
 {
     constexpr Accept accept = Accept::EnumerationNumbers | Accept::UnknownMembers | Accept::BytesAsText;
     return json::read<ProviderRecord>(TRY(arena.copy(event)), arena, {.accept = accept});
+}
+
+Result<std::vector<OpenTool>> readOpenTools(StoreStatement rows, Arena& arena)
+{
+    std::vector<OpenTool> tools;
+    while (TRY(rows.step())) {
+        OpenTool& tool = tools.emplace_back();
+        const Bytes key = rows.columnBlob(0);
+        if (tools.size() > mostOpen || key.size() != tool.key.size())
+            return Error::ProviderEventLimit;
+        std::ranges::copy(key, tool.key.begin());
+        tool.record = TRY(decodeProviderRecord(rows.columnText(1), arena));
+    }
+    return tools;
 }
 
 Result<std::optional<ProviderRecord>> onlyEvent(StoreStatement rows, Arena& arena)
@@ -71,6 +94,35 @@ Result<std::optional<ProviderRecord>> findProviderToolEvent(RecordPass& pass, st
     return onlyEvent(TRY(std::move(rows)), pass.arena);
 }
 
+bool isTask(const ProviderRecord& record)
+{
+    using enum claude::SystemSubtype;
+    const auto word = valueNamed<claude::SystemSubtype>(record.name.value_or(""));
+    return record.provider == AgentKind::Claude && record.kind == ProviderRecordKind::ToolCall &&
+           record.origin == RecordOrigin::Background &&
+           (word == TaskStarted || word == TaskProgress || word == TaskNotification || word == TaskUpdated);
+}
+
+Result<std::optional<ProviderRecord>> findTaskRun(RecordPass& pass, const ProviderRecord& task)
+{
+    if (task.parentToolId)
+        if (const auto run = TRY(findProviderToolEvent(pass, *task.toolId, task.parentToolId)))
+            return run;
+    const auto latest =
+        TRY(onlyEvent(TRY(pass.store.prepare(selectLatest, pass.session, pass.incarnation, *task.toolId)), pass.arena));
+    if (!latest || !task.parentToolId)
+        return latest;
+    const bool beginsAgain = task.name == nameOf(claude::SystemSubtype::TaskStarted) && latest->toolStatus &&
+                             isFinal(*latest->toolStatus);
+    return beginsAgain ? Result<std::optional<ProviderRecord>>(std::nullopt) : Error::ProviderToolConflict;
+}
+
+Result<bool> hasStartedTask(RecordPass& pass, std::string_view tool)
+{
+    auto task = TRY(pass.store.prepare(selectStartedTask, pass.session, pass.incarnation, tool));
+    return task.step();
+}
+
 Outcome upsertProviderTool(RecordPass& pass, const ToolKey& key, const ProviderRecord& record)
 {
     const std::string_view event = TRY(stringifyJsonLimited(pass.arena, record, {}, longestEvent));
@@ -81,26 +133,13 @@ Outcome upsertProviderTool(RecordPass& pass, const ToolKey& key, const ProviderR
 
 Result<std::vector<OpenTool>> findOpenTools(RecordPass& pass, bool allTurns)
 {
-    std::vector<OpenTool> tools;
-    auto rows = TRY(pass.store.prepare(selectOpen, pass.session, pass.incarnation, pass.turn, int{allTurns}));
-    while (TRY(rows.step())) {
-        OpenTool& tool = tools.emplace_back();
-        const Bytes key = rows.columnBlob(0);
-        if (tools.size() > mostOpen || key.size() != tool.key.size())
-            return Error::ProviderEventLimit;
-        std::ranges::copy(key, tool.key.begin());
-        tool.record = TRY(decodeProviderRecord(rows.columnText(1), pass.arena));
-    }
-    return tools;
+    return readOpenTools(
+        TRY(pass.store.prepare(selectOpen, pass.session, pass.incarnation, pass.turn, int{allTurns})), pass.arena);
 }
 
-Result<std::vector<ProviderRecord>> findOpenToolsUnder(RecordPass& pass, std::string_view parent)
+Result<std::vector<OpenTool>> findOpenToolsOfTask(RecordPass& pass, std::string_view task)
 {
-    std::vector<ProviderRecord> tools;
-    auto rows = TRY(pass.store.prepare(selectOpenUnder, pass.session, pass.incarnation, parent));
-    while (TRY(rows.step()))
-        tools.push_back(TRY(decodeProviderRecord(rows.columnText(0), pass.arena)));
-    return tools;
+    return readOpenTools(TRY(pass.store.prepare(selectOpenOfTask, pass.session, pass.incarnation, task)), pass.arena);
 }
 
 Outcome checkToolCapacity(RecordPass& pass, bool opens)

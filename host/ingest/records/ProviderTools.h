@@ -20,6 +20,16 @@ Result<std::optional<ProviderRecord>> findProviderTool(RecordPass& pass, const T
 Result<std::optional<ProviderRecord>> findProviderToolEvent(RecordPass& pass, std::string_view tool,
                                                             const ProviderRecord::Text& parent = {});
 
+// A sub-agent or a command of Claude Code that goes on beside the turn.
+bool isTask(const ProviderRecord& record);
+
+// The run of its task that this record is about: tools may have a task go on that has ended.
+// `ProviderToolConflict` when it can't be told.
+Result<std::optional<ProviderRecord>> findTaskRun(RecordPass& pass, const ProviderRecord& task);
+
+// Whether the tool has started a task, which may have ended.
+Result<bool> hasStartedTask(RecordPass& pass, std::string_view tool);
+
 // The record has a turn, a tool id and a tool status. A tool that is there already keeps its owner.
 Outcome upsertProviderTool(RecordPass& pass, const ToolKey& key, const ProviderRecord& record);
 
@@ -31,8 +41,8 @@ struct OpenTool {
 // Those of the present turn, or of all turns, by key. `ProviderEventLimit` for more than there can be.
 Result<std::vector<OpenTool>> findOpenTools(RecordPass& pass, bool allTurns);
 
-// Those of Claude Code that this one has started.
-Result<std::vector<ProviderRecord>> findOpenToolsUnder(RecordPass& pass, std::string_view parent);
+// Those that the task's sub-agent has begun.
+Result<std::vector<OpenTool>> findOpenToolsOfTask(RecordPass& pass, std::string_view task);
 
 // `ProviderEventLimit` when a session or the host has no room for another tool, or for another open one.
 Outcome checkToolCapacity(RecordPass& pass, bool opens);

@@ -57,9 +57,7 @@ Stage recordRequest;
 Stage recordTool;
 
 // TurnEnd.cpp
+Stage closeTask;
 Stage closeTurn;
-
-// The record tells that the agent program is gone, so it isn't part of a turn.
-bool endsSession(const ProviderRecord& record);
 
 } // namespace korvo::host

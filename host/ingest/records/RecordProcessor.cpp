@@ -1,5 +1,6 @@
 #include "host/ingest/records/RecordProcessor.h"
 
+#include "host/ingest/TurnMoves.h"
 #include "host/ingest/records/RecordPass.h"
 #include "host/ingest/requests/ProjectLinks.h"
 
@@ -15,7 +16,7 @@ constexpr std::chrono::milliseconds patience{250}; // with the disk that the pro
 constexpr Stage* stages[]{
     checkClosing,     checkHostReply, bindCodexTurn,   settleFollowup,    placeClaudeRecord, bindClaudeMessage,
     checkPromptReply, nameFollowup,   reviewCodexItem, reviewFileAndRisk, recordRequest,     recordTool,
-    closeTurn,
+    closeTask,        closeTurn,
 };
 
 Outcome process(RecordPass& pass, ProviderRecord record)

@@ -1,15 +1,15 @@
+#include "host/ingest/records/AgentStep.h"
 #include "host/ingest/records/ProviderTools.h"
 #include "host/ingest/records/RecordPass.h"
-#include "host/ingest/records/SessionStep.h"
 
 // Each record about a tool is held against what is stored of the tool, and stored in its place.
 namespace korvo::host {
 namespace {
 
 constexpr Sql selectDenial =
-    "SELECT 1 FROM provider_requests r JOIN commands c ON c.id=r.command_id WHERE r.session=?1 AND r.incarnation=?2 "
-    "AND r.turn=?3 AND r.tool=?4 AND r.parent=?5 AND r.state='handled' AND c.op='session.deny' AND "
-    "c.state='dispatched' LIMIT 1";
+    "SELECT r.state='handled' FROM provider_requests r JOIN commands c ON c.id=r.command_id WHERE r.session=?1 AND "
+    "r.incarnation=?2 AND r.turn=?3 AND r.tool=?4 AND r.parent=?5 AND (r.state='uncertain' OR r.state='handled' AND "
+    "c.state='dispatched') AND c.op='session.deny' LIMIT 1";
 
 bool isTool(const ProviderRecord& record)
 {
@@ -21,21 +21,18 @@ bool isTool(const ProviderRecord& record)
            record.mode == RecordMode::Complete;
 }
 
-Result<bool> wasDenied(RecordPass& pass, std::string_view turn, const ProviderRecord& result)
+// The agent reports a tool that it wasn't allowed to run as failed, and may do so before it's written down that the
+// denial has reached it.
+Outcome checkDenial(RecordPass& pass, std::string_view turn, ProviderRecord& result)
 {
     const std::string_view parent = result.parentToolId.value_or("");
     auto denial = TRY(pass.store.prepare(selectDenial, pass.session, pass.incarnation, turn, *result.toolId, parent));
-    return denial.step();
-}
-
-// The agent reports a tool that it wasn't allowed to run as failed.
-Outcome checkDenial(RecordPass& pass, std::string_view turn, ProviderRecord& result)
-{
-    if (!TRY(wasDenied(pass, turn, result)))
+    if (!TRY(denial.step()))
         return {};
-    if (result.toolStatus != ToolStatus::Failed)
+    if (result.toolStatus == ToolStatus::Failed)
+        result.toolStatus = ToolStatus::Denied;
+    else if (denial.columnInteger(0) != 0)
         return Error::ProviderPermissionConflict;
-    result.toolStatus = ToolStatus::Denied;
     return {};
 }
 
@@ -98,8 +95,10 @@ Result<Next> recordTool(RecordPass& pass, ProviderRecord& record)
         return Next::Continue;
     const std::string_view turn = pass.turnOf(record);
     if (turn.empty()) {
-        // A conversation that is loaded tells its old tools before any turn.
+        // A conversation that is loaded tells its old tools before any turn. None will end those that were left open.
         const bool isReplay = record.provider == AgentKind::Acp && !pass.batch.slot.agent->tracker.started;
+        if (record.toolStatus && !isFinal(*record.toolStatus))
+            record.toolStatus = ToolStatus::Unknown;
         return isReplay ? Result<Next>(Next::Continue) : Error::MissingProviderIdentity;
     }
     const bool isResult = record.kind == ProviderRecordKind::ToolResult;

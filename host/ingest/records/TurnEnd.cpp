@@ -1,10 +1,11 @@
+#include "host/ingest/TurnMoves.h"
 #include "host/ingest/records/ProviderTools.h"
 #include "host/ingest/records/RecordPass.h"
 #include "host/ingest/requests/ProviderReplies.h"
 #include "host/provider/AgentRequests.h"
 
-// Nothing of a turn stays open when it ends: before the record that ends it stand those that close its tools and
-// requests.
+// Nothing of a turn or a task stays open when it ends: before the record that ends it stand those that close its tools
+// and requests.
 namespace korvo::host {
 namespace {
 
@@ -17,23 +18,19 @@ constexpr Sql selectRequests =
     "SELECT id,kind,input,state,parent FROM provider_requests INDEXED BY tool_denials WHERE session=? AND "
     "incarnation=? AND state IN ('pending','uncertain') ORDER BY rowid LIMIT 16";
 
-bool endsTurn(const ProviderRecord& record)
+Outcome closeTool(RecordPass& pass, OpenTool& open)
 {
-    const bool canEnd = record.kind == ProviderRecordKind::Turn || record.kind == ProviderRecordKind::Status;
-    return canEnd && record.phase && hasEnded(*record.phase) && record.origin != RecordOrigin::Background;
+    open.record.toolStatus = ToolStatus::Unknown;
+    open.record.tokenUsage.reset(); // counted when the call came
+    TRY(pass.output.add(open.record));
+    return upsertProviderTool(pass, open.key, open.record);
 }
 
 Outcome closeTools(RecordPass& pass, bool sessionEnded)
 {
-    for (auto& [key, tool] : TRY(findOpenTools(pass, sessionEnded))) {
-        // A background task outlives its turn.
-        if (!sessionEnded && tool.origin == RecordOrigin::Background)
-            continue;
-        tool.toolStatus = ToolStatus::Unknown;
-        tool.tokenUsage.reset(); // counted when the call came
-        TRY(pass.output.add(tool));
-        TRY(upsertProviderTool(pass, key, tool));
-    }
+    for (OpenTool& open : TRY(findOpenTools(pass, sessionEnded)))
+        if (sessionEnded || open.record.origin != RecordOrigin::Background) // a background task outlives its turn
+            TRY(closeTool(pass, open));
     return {};
 }
 
@@ -99,10 +96,13 @@ Outcome closeRequests(RecordPass& pass, bool sessionEnded)
 
 } // namespace
 
-// With an exit status, or without one because nobody could learn it.
-bool endsSession(const ProviderRecord& record)
+// Of a sub-agent that was stopped, nobody says how its tools ended.
+Result<Next> closeTask(RecordPass& pass, ProviderRecord& record)
 {
-    return record.exitStatus || (record.kind == ProviderRecordKind::Status && record.name == "host_stopped");
+    if (isTask(record) && record.toolStatus && isFinal(*record.toolStatus))
+        for (OpenTool& open : TRY(findOpenToolsOfTask(pass, *record.toolId)))
+            TRY(closeTool(pass, open));
+    return Next::Continue;
 }
 
 Result<Next> closeTurn(RecordPass& pass, ProviderRecord& record)

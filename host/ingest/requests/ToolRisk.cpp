@@ -128,7 +128,8 @@ private:
         if (name != "command" || !arguments)
             return reviewLine(*command.string());
         // The program's name stands alone here. One that only a shell could take apart is something else.
-        if (!arguments->isArray() || command.string()->find_first_of("\t\n &();|") != std::string_view::npos)
+        if (!arguments->isArray() || arguments->elements().size() >= mostWords ||
+            command.string()->find_first_of("\t\n &();|") != std::string_view::npos)
             return Risk::CannotRead;
         const core::ShellWord program = core::ShellWord::literal(*command.string());
         return reviewWords({&program, 1}, arguments->elements());

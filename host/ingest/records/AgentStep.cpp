@@ -1,4 +1,4 @@
-#include "host/ingest/records/SessionStep.h"
+#include "host/ingest/records/AgentStep.h"
 
 #include "core/records/items/ToolValues.h"
 #include "host/ingest/records/RecordPass.h"
@@ -22,24 +22,24 @@ bool canBeStep(const ProviderRecord& record)
 
 } // namespace
 
-Result<std::optional<SessionStep>> stepOfProviderRecord(const ProviderRecord& record)
+Result<std::optional<AgentStep>> stepOfProviderRecord(const ProviderRecord& record)
 {
     if (!canBeStep(record))
         return std::nullopt;
     Arena arena;
     const json::Value data = TRY(json::parse(record.data.text, arena));
     if (const std::string_view command = core::readToolCommand(record, data, arena); !command.empty())
-        return SessionStep{StepKind::Command, summarizeText(command)};
+        return AgentStep{StepKind::Command, summarizeText(command)};
     const std::string_view path = record.path.value_or(primaryToolPath(data).value_or(""));
     if (record.kind == ProviderRecordKind::FileEdit && !path.empty())
-        return SessionStep{StepKind::Edit, summarizeText(path)};
+        return AgentStep{StepKind::Edit, summarizeText(path)};
     const std::string source = nameWithPath(record, data);
     if (source.empty())
         return std::nullopt;
-    return SessionStep{StepKind::Tool, summarizeText(source)};
+    return AgentStep{StepKind::Tool, summarizeText(source)};
 }
 
-Outcome advanceProviderStep(RecordPass& pass, const SessionStep& step, std::string_view tool, bool newStep)
+Outcome advanceProviderStep(RecordPass& pass, const AgentStep& step, std::string_view tool, bool newStep)
 {
     TRY(pass.store.execute(updateStep, nameOf(step.kind), step.title, pass.session, tool, int{newStep}));
     return {};

@@ -17,17 +17,17 @@ constexpr auto names(Enumeration<StepKind>)
     return enumeration<StepKind>({{"command", StepKind::Command}, {"edit", StepKind::Edit}, {"tool", StepKind::Tool}});
 }
 
-struct SessionStep {
+struct AgentStep {
     StepKind kind{};
     std::string title; // at most 160 bytes
 
-    friend bool operator==(const SessionStep&, const SessionStep&) = default;
+    friend bool operator==(const AgentStep&, const AgentStep&) = default;
 };
 
 // None for anything but a tool of the main agent in its own turn.
-Result<std::optional<SessionStep>> stepOfProviderRecord(const ProviderRecord& record);
+Result<std::optional<AgentStep>> stepOfProviderRecord(const ProviderRecord& record);
 
 // A new step takes over and counts. Else this says more of the present step, and nothing of any other tool's.
-Outcome advanceProviderStep(RecordPass& pass, const SessionStep& step, std::string_view tool, bool newStep);
+Outcome advanceProviderStep(RecordPass& pass, const AgentStep& step, std::string_view tool, bool newStep);
 
 } // namespace korvo::host
