@@ -6,61 +6,69 @@
 namespace korvo::host {
 namespace {
 
-constexpr std::string_view waitPrefix = "provider-wait/v1/";
-constexpr std::string_view failurePrefix = "turn-failure/v1/";
 constexpr Sql deleteRecord = "DELETE FROM meta WHERE key=?";
-
 constexpr std::int64_t usualWait = 300; // seconds
 
-struct WaitRecord {
-    core::IncarnationId incarnation;
-    ProviderWait wait;
+// What stands under a session's key belongs to one run of it.
+template <class Detail>
+struct OfRun {
+    std::string_view incarnation;
+    Detail detail;
 };
 
-constexpr auto members(Record<WaitRecord>)
+constexpr auto members(Record<OfRun<TurnFailure>>)
 {
-    return record(required("incarnation", &WaitRecord::incarnation), required("wait", &WaitRecord::wait));
+    return record(required("incarnation", &OfRun<TurnFailure>::incarnation),
+                  required("failure", &OfRun<TurnFailure>::detail));
 }
 
-struct FailureRecord {
-    core::IncarnationId incarnation;
-    TurnFailure failure;
-};
-
-constexpr auto members(Record<FailureRecord>)
+constexpr auto members(Record<OfRun<ProviderWait>>)
 {
-    return record(required("incarnation", &FailureRecord::incarnation), required("failure", &FailureRecord::failure));
+    return record(required("incarnation", &OfRun<ProviderWait>::incarnation),
+                  required("wait", &OfRun<ProviderWait>::detail));
 }
 
-std::string keyOf(std::string_view prefix, const core::SessionTarget& session)
+std::string failureKey(const core::SessionTarget& run)
 {
-    return std::string(prefix) + session.session.text();
+    return "turn-failure/v1/" + run.session.text();
 }
 
-template <class Stored, class Value>
-Result<std::optional<Value>> readOfRun(Store& store, std::string_view prefix, const core::SessionTarget& session,
-                                       Value Stored::*value, Arena& arena)
+std::string waitKey(const core::SessionTarget& run)
 {
-    const auto text = TRY(readMetaText(store, keyOf(prefix, session)));
-    if (!text)
+    return "provider-wait/v1/" + run.session.text();
+}
+
+template <class Detail>
+Result<std::optional<Detail>> readOfRun(Store& store, const std::string& key, const core::SessionTarget& run)
+{
+    const auto stored = TRY(readMetaText(store, key));
+    if (!stored)
         return std::nullopt;
-    const Stored stored = TRY(json::read<Stored>(TRY(arena.copy(*text)), arena));
-    return stored.incarnation == session.incarnation ? std::optional(stored.*value) : std::nullopt;
+    Arena arena;
+    const auto found = TRY(json::read<OfRun<Detail>>(*stored, arena));
+    return found.incarnation == run.incarnation.text() ? std::optional(found.detail) : std::nullopt;
+}
+
+template <class Detail>
+Outcome writeOfRun(Store& store, const std::string& key, const core::SessionTarget& run, const Detail& detail)
+{
+    const std::string incarnation = run.incarnation.text();
+    return writeMetaText(store, key, TRY(json::toText(OfRun<Detail>{incarnation, detail})));
 }
 
 } // namespace
 
-Result<std::optional<ProviderWait>> readProviderWait(Store& store, const core::SessionTarget& session, Arena& arena)
+Result<std::optional<TurnFailure>> readTurnFailure(Store& store, const core::SessionTarget& run)
 {
-    return readOfRun(store, waitPrefix, session, &WaitRecord::wait, arena);
+    return readOfRun<TurnFailure>(store, failureKey(run), run);
 }
 
-Result<std::optional<TurnFailure>> readTurnFailure(Store& store, const core::SessionTarget& session, Arena& arena)
+Result<std::optional<ProviderWait>> readProviderWait(Store& store, const core::SessionTarget& run)
 {
-    return readOfRun(store, failurePrefix, session, &FailureRecord::failure, arena);
+    return readOfRun<ProviderWait>(store, waitKey(run), run);
 }
 
-Outcome writeProviderWait(Store& store, const core::SessionTarget& session, const ProviderNotice& notice,
+Outcome writeProviderWait(Store& store, const core::SessionTarget& run, const ProviderNotice& notice,
                           std::int64_t milliseconds)
 {
     const std::int64_t now = milliseconds / 1000;
@@ -71,19 +79,18 @@ Outcome writeProviderWait(Store& store, const core::SessionTarget& session, cons
         end = (milliseconds + *notice.retryDelay + 999) / 1000;
     if (end <= now)
         return {};
-    const WaitRecord stored{session.incarnation, {.reason = notice.reason, .resetsAt = end, .since = now}};
-    return writeMetaText(store, keyOf(waitPrefix, session), TRY(json::toText(stored)));
+    return writeOfRun(store, waitKey(run), run, ProviderWait{.reason = notice.reason, .resetsAt = end, .since = now});
 }
 
-Outcome writeTurnFailure(Store& store, const core::SessionTarget& session, const ProviderNotice& notice)
+Outcome writeTurnFailure(Store& store, const core::SessionTarget& run, const ProviderNotice& notice)
 {
-    const FailureRecord stored{session.incarnation, {.reason = notice.reason, .resetsAt = notice.resetsAt}};
-    return writeMetaText(store, keyOf(failurePrefix, session), TRY(json::toText(stored)));
+    return writeOfRun(store, failureKey(run), run,
+                      TurnFailure{.reason = notice.reason, .resetsAt = notice.resetsAt});
 }
 
-Outcome forgetTurnFailure(Store& store, const core::SessionTarget& session)
+Outcome forgetTurnFailure(Store& store, const core::SessionTarget& run)
 {
-    TRY(store.execute(deleteRecord, keyOf(failurePrefix, session)));
+    TRY(store.execute(deleteRecord, failureKey(run)));
     return {};
 }
 

@@ -53,36 +53,6 @@ std::optional<std::uint64_t> numberIn(std::string_view field)
     return isNumber && number != 0 ? std::optional(number) : std::nullopt;
 }
 
-// What the store keeps under a session's key belongs to one run of it.
-template <class Detail>
-struct OfRun {
-    std::string_view incarnation;
-    Detail detail;
-};
-
-constexpr auto members(Record<OfRun<TurnFailure>>)
-{
-    return record(required("incarnation", &OfRun<TurnFailure>::incarnation),
-                  required("failure", &OfRun<TurnFailure>::detail));
-}
-
-constexpr auto members(Record<OfRun<ProviderWait>>)
-{
-    return record(required("incarnation", &OfRun<ProviderWait>::incarnation),
-                  required("wait", &OfRun<ProviderWait>::detail));
-}
-
-template <class Detail>
-Result<std::optional<Detail>> readOfRun(Store& store, std::string_view family, const core::SessionTarget& run)
-{
-    const auto stored = TRY(readMetaText(store, fmt::format("{}/{}", family, run.session.text())));
-    if (!stored)
-        return std::nullopt;
-    Arena arena;
-    const auto found = TRY(json::read<OfRun<Detail>>(*stored, arena));
-    return found.incarnation == run.incarnation.text() ? std::optional(found.detail) : std::nullopt;
-}
-
 std::optional<std::string> owned(const std::optional<std::string_view>& text)
 {
     return text ? std::optional<std::string>(*text) : std::nullopt;
@@ -109,16 +79,6 @@ Result<SessionEnd> readSessionEnd(Store& store, const core::SessionTarget& run, 
     if (!rest.empty())
         end.detail = rest;
     return end;
-}
-
-Result<std::optional<TurnFailure>> readTurnFailure(Store& store, const core::SessionTarget& run)
-{
-    return readOfRun<TurnFailure>(store, "turn-failure/v1", run);
-}
-
-Result<std::optional<ProviderWait>> readProviderWait(Store& store, const core::SessionTarget& run)
-{
-    return readOfRun<ProviderWait>(store, "provider-wait/v1", run);
 }
 
 Result<std::optional<SessionPermissionMode>> readPermissionMode(Store& store, const core::SessionTarget& run,

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/records/provider/RecordWords.h"
+#include "host/ingest/ProviderLimits.h"
 #include "host/provider/programs/PermissionModes.h"
 #include "host/session/AgentPermission.h"
 #include "host/session/ExitReason.h"
@@ -34,82 +34,6 @@ constexpr auto members(Record<SessionEnd>)
     return record(required("ended_by", &SessionEnd::endedBy), optional("exit_status", &SessionEnd::exitStatus),
                   optional("signal", &SessionEnd::signal), optional("limit_bytes", &SessionEnd::limitBytes),
                   optional("observed_bytes", &SessionEnd::observedBytes), optional("detail", &SessionEnd::detail));
-}
-
-// What came of something that was done with an account at its provider. The numbers are stored too.
-enum class AccountFailureCode : std::uint8_t {
-    None,
-    ProviderMissing,
-    VersionUnsupported,
-    VersionUnavailable,
-    CredentialBusy,
-    SecureStorageRequired,
-    StorageUnavailable,
-    Timeout,
-    ProviderUnavailable,
-    ProtocolChanged,
-    IdentityChanged,
-    ReconnectRequired,
-    LoginFailed,
-    LogoutFailed,
-    Cancelled,
-    VerificationPending,
-    PermissionDenied,
-    RateLimited,
-    ProviderCapacity,
-    CredentialUncertain
-};
-
-constexpr auto names(Enumeration<AccountFailureCode>)
-{
-    using enum AccountFailureCode;
-    return enumeration<AccountFailureCode>({{"none", None},
-                                            {"provider_missing", ProviderMissing},
-                                            {"version_unsupported", VersionUnsupported},
-                                            {"version_unavailable", VersionUnavailable},
-                                            {"credential_busy", CredentialBusy},
-                                            {"secure_storage_required", SecureStorageRequired},
-                                            {"storage_unavailable", StorageUnavailable},
-                                            {"timeout", Timeout},
-                                            {"provider_unavailable", ProviderUnavailable},
-                                            {"protocol_changed", ProtocolChanged},
-                                            {"identity_changed", IdentityChanged},
-                                            {"reconnect_required", ReconnectRequired},
-                                            {"login_failed", LoginFailed},
-                                            {"logout_failed", LogoutFailed},
-                                            {"cancelled", Cancelled},
-                                            {"verification_pending", VerificationPending},
-                                            {"permission_denied", PermissionDenied},
-                                            {"rate_limited", RateLimited},
-                                            {"provider_capacity", ProviderCapacity},
-                                            {"credential_uncertain", CredentialUncertain}});
-}
-
-// Why the latest turn failed. Times are in seconds since 1970.
-struct TurnFailure {
-    ProviderLimitReason reason{};
-    std::optional<AccountFailureCode> accountCode;
-    std::optional<std::int64_t> resetsAt;
-    std::optional<std::int64_t> retryAt;
-};
-
-constexpr auto members(Record<TurnFailure>)
-{
-    return record(required("reason", &TurnFailure::reason), optional("account_code", &TurnFailure::accountCode),
-                  optional("resets_at", &TurnFailure::resetsAt), optional("retry_at", &TurnFailure::retryAt));
-}
-
-// What the agent waits for at its provider.
-struct ProviderWait {
-    ProviderLimitReason reason{};
-    std::optional<std::int64_t> resetsAt;
-    std::int64_t since = 0;
-};
-
-constexpr auto members(Record<ProviderWait>)
-{
-    return record(required("reason", &ProviderWait::reason), optional("resets_at", &ProviderWait::resetsAt),
-                  required("since", &ProviderWait::since));
 }
 
 // The mode that the agent runs in, in words for the person.
@@ -167,11 +91,6 @@ constexpr auto members(Record<ProviderQualification>)
 
 // Of a run whose row says that it ended, with the exit status there.
 Result<SessionEnd> readSessionEnd(Store& store, const core::SessionTarget& run, std::optional<std::int64_t> exitStatus);
-
-// Why the latest turn failed, when it did and the reason is known.
-Result<std::optional<TurnFailure>> readTurnFailure(Store& store, const core::SessionTarget& run);
-
-Result<std::optional<ProviderWait>> readProviderWait(Store& store, const core::SessionTarget& run);
 
 // None for an agent that has its own modes, or takes those of the agent above it.
 Result<std::optional<SessionPermissionMode>> readPermissionMode(Store& store, const core::SessionTarget& run,

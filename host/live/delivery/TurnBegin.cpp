@@ -1,5 +1,6 @@
 #include "host/live/delivery/TurnBegin.h"
 
+#include "host/ingest/ProviderLimits.h"
 #include "host/ingest/RecordLedger.h"
 #include "host/ingest/state/TranslationStates.h"
 #include "host/live/LiveServices.h"
@@ -13,7 +14,6 @@ namespace {
 constexpr Sql beginTurn =
     "/* overview */ UPDATE provider_sessions SET phase='working',turn_id=?,turn_started_at=?,step_number=0,"
     "step_kind='',step_title='',step_tool='',outcome='' WHERE session=?";
-constexpr Sql forgetFailure = "DELETE FROM meta WHERE key=?";
 constexpr Sql updateTranslation = "UPDATE runtime_checkpoints SET codec=? WHERE session=? AND incarnation=?";
 
 // The limit that ended an earlier turn must not be taken for the reason of this one.
@@ -45,7 +45,7 @@ Result<BegunTurn> beginProviderTurn(const LiveServices& services, LiveSession& s
         TRY(storeTranslation(services, target, turn.translation));
     TRY(services.store.execute(beginTurn, command, now.milliseconds, target.session.text()));
     if (session.slot.agent->tracker.phase == TurnPhase::Failed)
-        TRY(services.store.execute(forgetFailure, "turn-failure/v1/" + target.session.text()));
+        TRY(forgetTurnFailure(services.store, target));
 
     const std::string label = fmt::format("korvo-turn-begin:{}", command);
     turn.record = ledgerKey(session.slot, label).key;
