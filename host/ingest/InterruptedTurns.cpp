@@ -3,6 +3,7 @@
 #include "host/ingest/CheckpointTracker.h"
 #include "host/ingest/ItemMemo.h"
 #include "host/ingest/TurnMoves.h"
+#include "host/request/HostEvent.h"
 #include "host/session/ExitReason.h"
 #include "host/session/SessionFamily.h"
 #include "host/store/Store.h"
@@ -97,11 +98,11 @@ Outcome closeTurn(const Ingestion& ingestion, Interrupted& session, Moment now)
 
 Outcome closeInterruptedTurns(const Ingestion& ingestion, Moment now)
 {
-    for (Interrupted& session : TRY(findInterrupted(ingestion))) {
-        const Outcome closed = closeTurn(ingestion, session, now);
-        if (!closed && closed.error() != Error::CorruptStorage)
-            return closed;
-    }
+    for (Interrupted& session : TRY(findInterrupted(ingestion)))
+        if (const Outcome closed = closeTurn(ingestion, session, now); !closed)
+            logHostEvent({.kind = HostEventKind::providerFailure,
+                          .operation = Method::SessionResume,
+                          .failure = errorCategory(closed.error())});
     return {};
 }
 
