@@ -19,6 +19,9 @@ namespace korvo::testing {
 //     connect /…/agent.sock        connects to a host, anew each time
 //     ask {"id":"1","op":"hello"}  asks it, and has the reply for `take` as if it had read that line
 //     leave                        goes on as a process that has left its parent and its login session
+//     >- {"half                    writes a text without the end of its line
+//     hush                         ends its output and stays
+//     die 9                        ends by this signal
 //     exit 3
 //
 //     [--version]                  what follows is for starts with this argument, what stands before for all others

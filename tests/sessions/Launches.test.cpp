@@ -1,3 +1,4 @@
+#include "tests/testing/AgentScripts.h"
 #include "tests/testing/RunningHost.h"
 
 #include <filesystem>
@@ -49,37 +50,10 @@ std::string agentSays(std::string_view text)
                        text);
 }
 
-// As good as Claude Code for all that a host asks of it.
-std::string claude()
+// Tells which host it has got into.
+std::string visitor()
 {
-    return R"(< "subtype":"initialize"
-        take id request_id
-        > {"type":"control_response","response":{"subtype":"success","request_id":${id},"response":{}}}
-        [--version]
-        > 2.1.303 (Claude Code)
-        exit 0
-        [--help]
-        > Usage: claude [options]
-        >   -p, --print                   Prints
-        >   --input-format <format>       (choices: "text", "stream-json")
-        >   --output-format <format>      (choices: "text", "stream-json")
-        >   --verbose                     Says more
-        >   --permission-mode <mode>      (choices: "manual", "plan", "dontAsk", "acceptEdits", "auto", "bypassPermissions")
-        >   --permission-prompts <who>    (choices: "host", "none")
-        >   --resume <id>                 Goes on
-        >   --include-partial-messages    Streams
-        >   --add-dir <folder>            One more
-        >   --append-system-prompt <text> Tells more
-        >   --system-prompt-snapshot <on> Keeps it
-        >   --model <model>               Which
-        >   --effort <level>              How hard
-        >   --plugin-dir <folder>         Skills
-        >   --mcp-config <json>           Tools
-        exit 0
-        [--add-dir]
-        < "subtype":"initialize"
-        take id request_id
-        > {"type":"control_response","response":{"subtype":"success","request_id":${id},"response":{}}}
+    return R"(
         < "type":"user"
         > {"type":"system","subtype":"init","session_id":"native","cwd":"/","tools":[],"mcp_servers":[],"model":"m","permissionMode":"manual"}
         connect ${KORVO_AGENT_SOCKET}
@@ -92,7 +66,7 @@ TEST(Launches, RunClaudeCodeAsASessionNeedsIt)
 {
     RunningHost host;
     const std::string program = host.project() + "/claude";
-    testing::putStandInAgent(program, claude());
+    testing::putClaudeCode(program, visitor());
     host.serve({"--agent-mcp", "on"}, {"PATH=/usr/bin:/bin", "API_KEY=the person's own"});
     const std::string started =
         host.start(fmt::format(R"("provider":"claude","executable":"{}","project":"{}","arguments":["--verbose"],)"

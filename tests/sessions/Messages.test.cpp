@@ -1,6 +1,12 @@
+#include "base/FileDescriptor.h"
+#include "tests/testing/AgentScripts.h"
 #include "tests/testing/RunningHost.h"
 
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
 #include <gmock/gmock.h>
+#include <sys/file.h>
 
 // What a person says reaches the agent once or not at all, whatever happens to the daemon in between.
 namespace korvo {
@@ -9,52 +15,81 @@ namespace {
 using ::testing::AnyOf;
 using ::testing::HasSubstr;
 using ::testing::Not;
+using testing::greeter;
 using testing::LocalClient;
 using testing::RunningHost;
+using testing::TemporaryFolder;
 
-// Says "Hello N" to the prompt number N.
-std::string greeter()
+constexpr std::string_view message = R"("op":"session.message","data":"Hi")";
+
+std::vector<std::string> with(std::string_view library, std::string_view variable)
 {
-    return std::string(RunningHost::acpOpening()) + R"(repeat forever
-        < "method":"session/prompt"
-        take id id
-        > {"jsonrpc":"2.0","method":"session/update","params":{"sessionId":"native","update":{"sessionUpdate":"agent_message_chunk","content":{"type":"text","text":"Hello ${count}"}}}}
-        > {"jsonrpc":"2.0","id":${id},"result":{"stopReason":"end_turn"}}
-        end)";
+    return {"LD_PRELOAD=" + testing::builtProgram(library), "ASAN_OPTIONS=verify_asan_link_order=0",
+            std::string(variable)};
 }
 
 TEST(Messages, ArriveOnceWhereverTheDaemonIsKilled)
 {
-    constexpr std::string_view message = R"("op":"session.message","data":"Hi")";
+    const TemporaryFolder place;
+    const std::string fatalStep = place / "step";
+    const auto environment = with("fatal-steps.so", "FATAL_STEP=" + fatalStep);
     RunningHost host;
-    host.serve();
-    for (int passes = 0; passes < 6; ++passes) {
+    host.serve({}, environment);
+    int step = 0;
+    for (bool isAnswered = false; !isAnswered;) {
         ASSERT_THAT(host.startAcp(greeter()), HasSubstr(R"("ok":true)"));
         host.statusUntil(R"("idle")");
-        const std::string command = fmt::format("killed-{}", passes);
-        {
-            // Each answer to others is a pass of the daemon's loop, in which the message comes a step further.
-            LocalClient person(host.socket());
-            LocalClient other(host.socket());
-            person.send(fmt::format(R"({{"id":"1",{},"command_id":"{}","target":{}}})", message, command, host.target));
-            for (int pass = 0; pass < passes; ++pass)
-                other.call(R"({"id":"1","op":"stats"})");
-            host.crash();
-        }
-        host.serve();
+        const std::string command = fmt::format("killed-{}", ++step);
+        LocalClient person(host.socket());
+        std::ofstream(fatalStep) << host.daemon().id() << ' ' << step;
+        person.send(fmt::format(R"({{"id":"1",{},"command_id":"{}","target":{}}})", message, command, host.target));
+        isAnswered = person.receive().has_value();
+        std::filesystem::remove(fatalStep);
+
+        host.crash();
+        host.serve({}, environment);
         const std::string again = host.tellAs(command, message);
-        EXPECT_THAT(again, AnyOf(HasSubstr(R"("dispatched")"), HasSubstr(R"("uncertain")"))) << passes;
+        EXPECT_THAT(again, AnyOf(HasSubstr(R"("dispatched")"), HasSubstr(R"("uncertain")"))) << step;
         if (again.contains("dispatched")) {
             host.activityUntil("Hello 1");
             host.statusUntil(R"("idle")");
-            EXPECT_THAT(host.tell(message), HasSubstr(R"("dispatched")")) << passes;
+            EXPECT_THAT(host.tell(message), HasSubstr(R"("dispatched")")) << step;
             host.activityUntil("Hello 2");
-        } else {
-            EXPECT_THAT(host.tell(R"("op":"session.stop")"), HasSubstr(R"("ok":true)"));
-            host.statusUntil(R"("ended")");
-            EXPECT_THAT(host.history(), Not(HasSubstr("Hello 2"))) << passes;
+        }
+        EXPECT_THAT(host.tell(R"("op":"session.stop")"), HasSubstr(R"("ok":true)"));
+        host.statusUntil(R"("ended")");
+        if (again.contains("uncertain")) {
+            EXPECT_THAT(host.history(), Not(HasSubstr("Hello 2"))) << step;
         }
     }
+    EXPECT_GT(step, 4) << "it was killed before the message was stored, flushed, sent and settled";
+}
+
+TEST(Messages, StayHereUntilTheyAreOnDisk)
+{
+    const TemporaryFolder place;
+    const std::string gate = place / "gate";
+    const FileDescriptor disk = openEntry(AT_FDCWD, gate, O_RDWR | O_CREAT, 0600);
+    RunningHost host;
+    host.serve({}, with("held-flushes.so", "FLUSH_GATE=" + gate));
+    ASSERT_THAT(host.startAcp(greeter()), HasSubstr(R"("ok":true)"));
+    host.statusUntil(R"("idle")");
+
+    ASSERT_EQ(::flock(disk.get(), LOCK_EX), 0);
+    LocalClient person(host.socket());
+    person.send(fmt::format(R"({{"id":"1",{},"command_id":"held","target":{}}})", message, host.target));
+    host.askUntil(R"("op":"stats")", R"("save_pending":true)");
+    // Only what hasn't begun to leave can be taken back.
+    LocalClient other(host.socket());
+    other.send(fmt::format(R"({{"id":"1","op":"session.interrupt","command_id":"back","target":{}}})", host.target));
+    for (int pass = 0; pass < 2; ++pass) // of the daemon's loop, which serves the others as well
+        host.ask(R"("op":"stats")");
+    ASSERT_EQ(::flock(disk.get(), LOCK_UN), 0);
+    EXPECT_THAT(person.receive()->payload, HasSubstr(R"("state":"failed")"));
+    EXPECT_THAT(other.receive()->payload, HasSubstr(R"("state":"dispatched")"));
+
+    EXPECT_THAT(host.tell(message), HasSubstr(R"("dispatched")"));
+    host.activityUntil("Hello 1");
 }
 
 } // namespace

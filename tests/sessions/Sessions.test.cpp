@@ -1,3 +1,4 @@
+#include "tests/testing/AgentScripts.h"
 #include "tests/testing/RunningHost.h"
 
 #include <gmock/gmock.h>
@@ -7,18 +8,8 @@ namespace korvo {
 namespace {
 
 using ::testing::HasSubstr;
+using testing::greeter;
 using testing::RunningHost;
-
-// Says "Hello N" to the prompt number N.
-std::string greeter()
-{
-    return std::string(RunningHost::acpOpening()) + R"(repeat forever
-        < "method":"session/prompt"
-        take id id
-        > {"jsonrpc":"2.0","method":"session/update","params":{"sessionId":"native","update":{"sessionUpdate":"agent_message_chunk","content":{"type":"text","text":"Hello ${count}"}}}}
-        > {"jsonrpc":"2.0","id":${id},"result":{"stopReason":"end_turn"}}
-        end)";
-}
 
 TEST(Sessions, TalkWithTheirAgent)
 {

@@ -1,6 +1,7 @@
 // Plays the script that base/testing/StandInAgent.h put at the end of this program's file. That header tells the script's
 // language. This is linked statically and without our libraries and sanitizers, to run under any confinement.
 
+#include <csignal>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
@@ -191,6 +192,12 @@ private:
             line_ = host_.ask(filledIn(rest));
         else if (command == "leave")
             leaveParentAndSession();
+        else if (command == ">-")
+            std::cout << filledIn(rest) << std::flush;
+        else if (command == "hush")
+            ::shutdown(STDOUT_FILENO, SHUT_WR);
+        else if (command == "die")
+            ::raise(std::atoi(rest.c_str()));
         else if (command == "exit")
             std::exit(std::atoi(rest.c_str()));
         else

@@ -1,0 +1,106 @@
+#include "tests/testing/AgentScripts.h"
+#include "tests/testing/RunningHost.h"
+
+#include <filesystem>
+#include <gmock/gmock.h>
+
+// How sessions end, and that they go on.
+namespace korvo {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using testing::memberOf;
+using testing::RunningHost;
+
+// Ends the run in the middle of its first turn, while something else waits. The next run knows of both.
+void expectItGoesOn(RunningHost& host)
+{
+    host.activityUntil("I work");
+    EXPECT_THAT(host.tell(R"("op":"session.message","data":"And then rest")"), HasSubstr(R"("ok":true)"));
+    EXPECT_THAT(host.tell(R"("op":"session.stop")"), HasSubstr(R"("ok":true)"));
+    host.statusUntil(R"("session_state":"ended")");
+
+    const std::string resumed = host.tell(R"("op":"session.resume")");
+    ASSERT_THAT(resumed, HasSubstr(R"("state":"dispatched")"));
+    host.target = memberOf(resumed, "target");
+    EXPECT_THAT(host.statusUntil(R"("session_state":"idle")"), HasSubstr("And then rest"));
+    EXPECT_THAT(host.tell(R"("op":"session.message","data":"Go on")"), HasSubstr(R"("state":"dispatched")"));
+    host.activityUntil("Here I am again");
+}
+
+TEST(Endings, OfAgentsThatMisbehaveAreTold)
+{
+    struct Case {
+        std::string_view script; // after a good beginning
+        std::string_view endedBy;
+        std::string_view told; // in its history
+    };
+    constexpr Case cases[] = {
+        {"! out of luck\nexit 3", R"("ended_by":"exit_error")", "out of luck"},
+        {"die 9", R"("ended_by":"signal")", R"("exit_status":137)"},
+        {"hush", R"("ended_by":"provider_closed")", "protocol_closed"},
+        {">- {\"jsonrpc\":\nexit 0", R"("ended_by":"provider_protocol")", "protocol_error"},
+        {R"(>- {"jsonrpc":"2.0","method":"session/update","params":{"sessionId":"native","update":{"sessionUpdate":"agent_message_chunk","content":{"type":"text","text":"Bye"}}}})"
+         "\nexit 0",
+         R"("ended_by":"exited")", "Bye"},
+    };
+    RunningHost host;
+    host.serve();
+    for (const Case& wanted : cases) {
+        ASSERT_THAT(host.startAcp(fmt::format("{}<< \"session/prompt\"\n{}", RunningHost::acpOpening(), wanted.script),
+                                  R"(,"data":"Go")"),
+                    HasSubstr(R"("state":"dispatched")"));
+        EXPECT_THAT(host.statusUntil(R"("session_state":"ended")"), HasSubstr(wanted.endedBy)) << wanted.script;
+        EXPECT_THAT(host.history(), HasSubstr(wanted.told)) << wanted.script;
+        host.daemon().waitForError(fmt::format(R"({},"observed_bytes")", wanted.endedBy));
+        EXPECT_THAT(host.agents(), IsEmpty()) << wanted.script;
+    }
+    EXPECT_THAT(host.ask(R"("op":"stats")"), HasSubstr(R"("running":0)"));
+}
+
+TEST(Endings, LeaveTheConversationOfAnAcpAgentToTheNextRun)
+{
+    const auto says = [](std::string_view text) {
+        return fmt::format(R"(<< "method":"session/prompt"
+            > {{"jsonrpc":"2.0","method":"session/update","params":{{"sessionId":"native","update":{{"sessionUpdate":"agent_message_chunk","content":{{"type":"text","text":"{}"}}}}}}}})",
+                           text);
+    };
+    RunningHost host;
+    host.serve();
+    ASSERT_THAT(host.startAcp(std::string(RunningHost::acpOpening()) + says("I work"), R"(,"data":"Work")"),
+                HasSubstr(R"("ok":true)"));
+    // The next run finds this in place of its program.
+    testing::putStandInAgent(host.project() + "/next", R"(< "method":"initialize"
+        take id id
+        > {"jsonrpc":"2.0","id":${id},"result":{"protocolVersion":1,"agentCapabilities":{"loadSession":true}}}
+        < "method":"session/load","params":{"sessionId":"native"
+        take id id
+        > {"jsonrpc":"2.0","id":${id},"result":{}}
+        )" + says("Here I am again"));
+    std::filesystem::rename(host.project() + "/next", host.project() + "/agent-1");
+    expectItGoesOn(host);
+}
+
+TEST(Endings, LeaveTheConversationOfClaudeCodeToTheNextRun)
+{
+    const auto says = [](std::string_view text) {
+        return fmt::format(R"(> {{"type":"assistant","session_id":"native","uuid":"u","parent_tool_use_id":null,"message":{{"id":"m","type":"message","role":"assistant","model":"m","content":[{{"type":"text","text":"{}"}}]}}}})",
+                           text);
+    };
+    RunningHost host;
+    host.serve();
+    const std::string program = host.project() + "/claude";
+    testing::putClaudeCode(program,
+                           "< \"type\":\"user\"\n"
+                           R"(> {"type":"system","subtype":"init","session_id":"native","cwd":"/","tools":[],"mcp_servers":[],"model":"m","permissionMode":"manual"})"
+                           "\n" + says("I work"),
+                           "< \"type\":\"user\",\"session_id\":\"native\"\n" + says("Here I am again"));
+    ASSERT_THAT(host.start(fmt::format(R"("provider":"claude","executable":"{}","project":"{}","data":"Work")", program,
+                                       host.project())),
+                HasSubstr(R"("ok":true)"));
+    expectItGoesOn(host);
+}
+
+} // namespace
+} // namespace korvo

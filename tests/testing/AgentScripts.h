@@ -1,0 +1,16 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// What agents play in tests (base/testing/StandInAgent.h).
+namespace korvo::testing {
+
+// Speaks ACP and says "Hello N" to the prompt number N. Its conversation "native" can go on in another run.
+std::string greeter();
+
+// Puts a program at `path` that passes for Claude Code 2.1.303 and, once it has answered the host's greeting, plays one of
+// these scripts: `resumed` when it's to go on with its conversation "native".
+void putClaudeCode(const std::string& path, std::string_view session, std::string_view resumed = {});
+
+} // namespace korvo::testing
