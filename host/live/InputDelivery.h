@@ -63,6 +63,7 @@ struct InputDelivery {
     CommandState state = CommandState::Pending; // once it is another one, no more is written
     bool isTakenBack = false;  // by an interrupt, before any of it had left
     bool isBeingSettled = false;
+    bool hasOnlyReceipt = false; // what else would follow from it can't be stored
     std::int64_t settledFrom = 0; // monotonic nanoseconds: when that failed it's tried again later
 
     bool isUnderWay() const { return written != 0 && written != line.size(); }

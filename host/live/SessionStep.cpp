@@ -118,7 +118,9 @@ Result<bool> stepLiveSession(LiveServices& services, LiveSession& session, std::
     if (session.isStarting())
         return false;
     TRY(noticeExit(services, session));
-    if (!session.slot.launchFailed) {
+    if (session.slot.launchFailed) {
+        TRY(carryOutControls(services, session)); // stops that were asked for while it was starting
+    } else {
         TRY(enforceDeadlines(services, session, now));
         TRY(pumpProvider(services, session, now));
     }

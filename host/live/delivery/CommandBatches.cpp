@@ -7,13 +7,6 @@
 namespace korvo::host {
 namespace {
 
-// Not the fault of one command: none of the batch can be written.
-bool stopsAll(Error error)
-{
-    return errorName(error).starts_with("Storage") || error == Error::OutOfMemory || error == Error::MemoryLimit ||
-           error == Error::ClockFailed;
-}
-
 Outcome writePart(Store& store, BatchedCommand& command, const Moment& now)
 {
     auto part = TRY(Savepoint::begin(store));
@@ -25,6 +18,12 @@ Outcome writePart(Store& store, BatchedCommand& command, const Moment& now)
 }
 
 } // namespace
+
+bool isStoresFault(Error error)
+{
+    return errorName(error).starts_with("Storage") || error == Error::OutOfMemory || error == Error::MemoryLimit ||
+           error == Error::ClockFailed;
+}
 
 CommandBatches::CommandBatches(const LiveServices& services, CommandPhase phase)
     : services_(services), phase_(phase), next_(services.loop.timer([this] { run(); }))
@@ -67,7 +66,7 @@ Outcome CommandBatches::commitBatch()
             ++command;
             continue;
         }
-        if (stopsAll(written.error()))
+        if (isStoresFault(written.error()))
             return written;
         const auto refused = std::move(*command);
         command = batch_.erase(command);

@@ -76,6 +76,8 @@ public:
     {
         if (!isStart(delivery_.op) || !session_.isStartSettled) // an agent that has ended may have settled its start
             TRY(setCommandState(store_, delivery_.command, receiptOf(delivery_)));
+        if (delivery_.hasOnlyReceipt)
+            return ProviderUpdate{};
         if (hasFailed())
             TRY(undo());
         if (delivery_.request)
@@ -239,10 +241,12 @@ public:
         services_.wake(session_);
     }
 
-    void refused(Error) override
+    void refused(Error error) override
     {
         session_.delivery->isBeingSettled = false;
         session_.delivery->settledFrom = services_.loop.now() + milliseconds(250);
+        // Damage to one session must not keep its place for ever.
+        session_.delivery->hasOnlyReceipt |= !isStoresFault(error);
         services_.wake(session_);
     }
 

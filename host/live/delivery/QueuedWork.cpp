@@ -111,7 +111,7 @@ Outcome dispatchQueuedWork(LiveServices& services, LiveSession& session)
     if (!session.firstPrompt.empty())
         return sendFirstPrompt(services, session, TRY(momentOf(services)));
     AgentState& agent = *session.slot.agent;
-    if (!agent.queuedWork)
+    if (!agent.queuedWork || TRY(isBeingConfigured(session, services.store)))
         return {};
 
     const auto tasks = TRY(readQueuedTasks(services.store, session.slot.target));

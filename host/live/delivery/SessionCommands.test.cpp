@@ -5,7 +5,9 @@
 #include "base/testing/SettableClock.h"
 #include "base/testing/StandInAgent.h"
 #include "host/live/LiveSessions.h"
+#include "host/live/recovery/AdoptedRuntime.h"
 #include "host/process/testing/GuardedHost.h"
+#include "host/provider/acp/SettingChanges.h"
 #include "host/request/testing/TestCall.h"
 #include "host/session/QueuedTasks.h"
 #include "host/session/SessionTransitions.h"
@@ -70,6 +72,19 @@ protected:
         live->connection = FileDescriptor(ends[0]);
         sessions.add(std::move(live));
         return {session, FileDescriptor(ends[1])};
+    }
+
+    // As if the session had just been started with this text, by that command.
+    void prompt(const Agent& agent, std::string_view start, std::string_view text)
+    {
+        NewCommand begun = command(start, agent.session);
+        begun.op = Method::SessionStart;
+        inTransaction([&] { return insertCommand(*store, begun); }).value();
+        LiveSession& session = *sessions.find(agent.session);
+        session.startCommand = start;
+        session.firstPrompt = text;
+        session.isStartSettled = false;
+        sessions.wake(session);
     }
 
     // Sends a request, whose answer is then in `replies` under its command.
@@ -261,14 +276,7 @@ TEST_F(AgentInput, StopsOnceSomebodyChangedTheChain)
 TEST_F(AgentInput, BeginsWithTheStartsOwnPrompt)
 {
     const Agent agent = start();
-    LiveSession& session = *sessions.find(agent.session);
-    NewCommand begun = command("begin", agent.session);
-    begun.op = Method::SessionStart;
-    inTransaction([&] { return insertCommand(*store, begun); }).value();
-    session.startCommand = "begin";
-    session.firstPrompt = "Clean up";
-    session.isStartSettled = false;
-    sessions.wake(session);
+    prompt(agent, "begin", "Clean up");
     until([&] { return states() == "begin|dispatched"; });
     EXPECT_THAT(heard(agent), HasSubstr("Clean up"));
     EXPECT_EQ(rows("SELECT phase,turn_id FROM provider_sessions"), "working|begin");
@@ -390,6 +398,70 @@ TEST_F(AgentInput, IsGivenUpInTime)
     EXPECT_EQ(reply("c1"), "pending") << "the client isn't kept waiting";
     clock.advance(30'000);
     until([&] { return states() == "c1|uncertain"; });
+}
+
+TEST_F(AgentInput, IsSettledAlsoWhereTheRestCantBeStored)
+{
+    const Agent agent = start();
+    say(agent, "c1");
+    ASSERT_EQ(reply("c1"), "dispatched");
+    send(agent, "interrupt", "c2", "");
+    store->execute("UPDATE meta SET value='{' WHERE key GLOB 'session-state/*'").value();
+    const LiveSession& session = *sessions.find(agent.session);
+    until([&] { return !session.delivery || session.delivery->hasOnlyReceipt; });
+    clock.advance(250);
+    EXPECT_EQ(reply("c2"), "dispatched");
+    EXPECT_FALSE(session.delivery) << "there is room for the next one";
+}
+
+TEST_F(AgentInput, WaitsWhileASettingIsChanged)
+{
+    const Agent agent = start(1, AgentKind::Acp);
+    acp::raiseBarrier(*store, agent.session.incarnation, "s1").value();
+    say(agent, "c1", "hello", R"(,"deliver":"after_turn")");
+    EXPECT_EQ(replies.at("c1"), "dispatched");
+    for (int pass = 0; pass < 5; ++pass)
+        loop->pass(0).value();
+    EXPECT_EQ(rows("SELECT state FROM queued_tasks"), "queued");
+    acp::clearBarrier(*store, agent.session.incarnation, "s1").value();
+    sessions.wake(*sessions.find(agent.session));
+    until([&] { return rows("SELECT COUNT(*) FROM queued_tasks") == "0"; });
+    EXPECT_THAT(heard(agent), HasSubstr("hello"));
+}
+
+// What is known to have failed leaves no doubt behind, though its start is "uncertain".
+TEST_F(AgentInput, IsDoubtedByTheNextDaemonOnlyWhileItsTurnIsOpen)
+{
+    const Agent agent = start();
+    const auto isDoubted = [&] {
+        return adoptProviderRuntime(services, agent.session).value().session->runtime.hasUncertainInput;
+    };
+    const std::string id = agent.session.session.text();
+    store->execute("INSERT INTO session_runs(session,ordinal,incarnation,host) VALUES(?,1,?,?)", id,
+                   agent.session.incarnation.text(), host.text())
+        .value();
+    store->execute("UPDATE runtime_checkpoints SET ready=1").value();
+    const LiveSession& session = *sessions.find(agent.session);
+    {
+        std::mutex disk;
+        const korvo::testing::Flushes flushes([&](int file) {
+            const std::scoped_lock waits(disk);
+            return korvo::testing::Flushes::reallyFlush(file);
+        });
+        const std::scoped_lock held(disk);
+        prompt(agent, "begin", "Clean up");
+        until([&] { return session.delivery && session.delivery->after; });
+        send(agent, "interrupt", "c1", "");
+        until([&] { return states() == "begin|uncertain\nc1|dispatched"; });
+    }
+    EXPECT_EQ(heard(agent), "");
+    EXPECT_FALSE(isDoubted());
+
+    say(agent, "c2");
+    ASSERT_EQ(reply("c2"), "dispatched");
+    EXPECT_FALSE(isDoubted());
+    store->execute("UPDATE commands SET state='uncertain' WHERE id='c2'").value();
+    EXPECT_TRUE(isDoubted());
 }
 
 } // namespace

@@ -59,14 +59,6 @@ AgentAddress addressOf(const LiveSession& session)
     return {session.runtime.kind, session.runtime.conversation};
 }
 
-// An open change would decide what the message means.
-Outcome checkNoSettingUnderWay(const LiveSession& session, Store& store)
-{
-    if (session.runtime.kind == AgentKind::Acp && TRY(acp::readBarrier(store, session.slot.target.incarnation)))
-        return Error::ACPConfigurationUncertain;
-    return {};
-}
-
 // Its prompt will hold the files themselves.
 Outcome checkAgentTakes(const LiveSession& session, std::span<const AttachedFile> files, Store& store)
 {
@@ -81,7 +73,8 @@ Outcome checkAgentTakes(const LiveSession& session, std::span<const AttachedFile
 
 Outcome prepareMessage(Call& call, const LiveSession& session, const InputServices& services, InputDelivery& delivery)
 {
-    TRY(checkNoSettingUnderWay(session, services.store));
+    if (TRY(isBeingConfigured(session, services.store)))
+        return Error::ACPConfigurationUncertain;
     if (isTurnOpen(session))
         return Error::InputBusy;
     delivery.text = call.request.data.value_or("");
@@ -148,6 +141,12 @@ bool isTurnOpen(const LiveSession& session)
 {
     const TurnPhase phase = session.slot.agent->tracker.phase;
     return !hasEnded(phase) && phase != TurnPhase::Uncertain;
+}
+
+Result<bool> isBeingConfigured(const LiveSession& session, Store& store)
+{
+    return session.runtime.kind == AgentKind::Acp &&
+           TRY(acp::readBarrier(store, session.slot.target.incarnation)).has_value();
 }
 
 Result<InputDelivery> deliverPendingCommand(Call& call, const LiveSession& session, const InputServices& services)

@@ -29,6 +29,9 @@ Result<InputDelivery> deliverPendingCommand(Call& call, const LiveSession& sessi
 // Between a prompt and the end of the work on it an agent takes no other prompt.
 bool isTurnOpen(const LiveSession& session);
 
+// Whether a setting of an ACP agent is being changed, which would decide what a prompt means.
+Result<bool> isBeingConfigured(const LiveSession& session, Store& store);
+
 // A text that the host sends on its own account: the first prompt of a start or resume, a task that waited in the
 // queue.
 struct HostedPrompt {
