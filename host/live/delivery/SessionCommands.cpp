@@ -170,6 +170,9 @@ Result<Answer> SessionCommands::run(Call& call, NewCommand& command)
     case Method::SessionStop:
     case Method::SessionKill:
         return control(call, command, *session);
+    case Method::SessionInput:
+    case Method::SessionResize:
+        return Error::TerminalProviderRequired; // agents that are spoken to in messages have no terminal
     default:
         return tell(call, command, *session);
     }
@@ -274,6 +277,10 @@ Result<Answer> SessionCommands::takeNote(Call& call, const NewCommand& command, 
 
 Result<Answer> SessionCommands::control(Call& call, const NewCommand& command, LiveSession& session)
 {
+    if (command.op == Method::SessionStop && session.slot.stopRequested) {
+        call.detail.method = methodName(Method::SessionKill); // is all that may help now
+        return Error::SessionStopping;
+    }
     LiveServices& services = live();
     auto change = TRY(Transaction::begin(services.store));
     TRY(insertCommand(services.store, command));

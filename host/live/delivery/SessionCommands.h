@@ -22,6 +22,7 @@ public:
         Method::SessionMessage,   Method::SessionAnswer,     Method::SessionApprove, Method::SessionDeny,
         Method::SessionInterrupt, Method::SessionPermission, Method::SessionConfigure, Method::SessionStop,
         Method::SessionKill,      Method::SessionUnqueue,    Method::AttentionHandled,
+        Method::SessionInput,     Method::SessionResize,
     };
 
     // All of it outlives this.
