@@ -6,7 +6,6 @@
 #include "host/live/InputDelivery.h"
 #include "host/live/OwnLines.h"
 #include "host/live/SessionControl.h"
-#include "host/platform/ErrorOutput.h"
 #include "host/process/testing/Agent.h"
 #include "host/process/testing/GuardedHost.h"
 #include "host/provider/RequestIds.h"
@@ -76,8 +75,8 @@ protected:
 
         auto live = std::make_unique<LiveSession>();
         live->errorPlace = *sessions.freePlace();
-        korvo_host_agent_stderr_collect(live->errorPlace);
-        Spawned spawned = guarded.start(session.incarnation, Connection::stream, {program}).value();
+        Spawned spawned =
+            guarded.start(session.incarnation, Connection::stream, {program}, -1, live->errorPlace).value();
         live->slot = {.target = session, .provider = *valueNamed<ProviderKind>(nameOf(kind)), .agent = AgentState()};
         live->runtime = {.kind = kind, .project = "/home/me/project"};
         if (kind == AgentKind::Acp)

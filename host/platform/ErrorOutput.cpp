@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <cerrno>
 #include <fcntl.h>
 #include <mutex>
@@ -17,9 +16,6 @@ namespace {
 
 constexpr std::size_t placeCount = 256;
 constexpr std::size_t keptBytes = 2048;
-constexpr int noPlace = -1;
-
-std::atomic<int> nextPlace = noPlace;
 
 struct Place {
     FileDescriptor pipe;
@@ -121,17 +117,6 @@ Collector& collector()
 }
 
 } // namespace
-
-void korvo_host_agent_stderr_collect(std::size_t place)
-{
-    nextPlace = static_cast<int>(place);
-}
-
-std::optional<std::size_t> takeNextErrorPlace()
-{
-    const int place = nextPlace.exchange(noPlace);
-    return place == noPlace ? std::nullopt : std::optional(static_cast<std::size_t>(place));
-}
 
 std::string korvo_host_agent_stderr_take(std::size_t place, std::size_t limit)
 {

@@ -2,16 +2,11 @@
 
 #include "base/FileDescriptor.h"
 
-#include <optional>
 #include <string>
 
 // What agent programs say on standard error, the last 2,048 bytes of each, so that a failure can be explained. A thread
 // reads as it comes; nobody has to wait or poll for it. There are 256 places, one for each running session.
 namespace korvo::host {
-
-// The next program that is started, or taken over from its guardian, speaks to this place.
-void korvo_host_agent_stderr_collect(std::size_t place);
-std::optional<std::size_t> takeNextErrorPlace();
 
 // The newest bytes, at most `limit`. It empties the place and stops listening there.
 std::string korvo_host_agent_stderr_take(std::size_t place, std::size_t limit = 2048);

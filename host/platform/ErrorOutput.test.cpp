@@ -42,12 +42,5 @@ TEST(ErrorOutput, ANewProgramStartsAfresh)
     EXPECT_FALSE(listenToErrors(256));
 }
 
-TEST(ErrorOutput, TheNextProgramTakesTheChosenPlaceOnce)
-{
-    korvo_host_agent_stderr_collect(3);
-    EXPECT_EQ(takeNextErrorPlace(), 3u);
-    EXPECT_EQ(takeNextErrorPlace(), std::nullopt);
-}
-
 } // namespace
 } // namespace korvo::host

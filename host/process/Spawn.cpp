@@ -107,9 +107,8 @@ Result<PreparedStart> prepare(const SessionStart& wanted, bool guarded)
             return lock.error() == Error::Busy ? Error::AccountCredentialBusy : lock.error();
         prepared.credentialLock = std::move(*lock);
     }
-    const auto errorPlace = takeNextErrorPlace();
-    if (errorPlace && wanted.connection == Connection::stream)
-        prepared.errors = TRY(listenToErrors(*errorPlace, guarded ? &prepared.errorsReading : nullptr));
+    if (wanted.errorPlace && wanted.connection == Connection::stream)
+        prepared.errors = TRY(listenToErrors(*wanted.errorPlace, guarded ? &prepared.errorsReading : nullptr));
     return prepared;
 }
 

@@ -50,6 +50,7 @@ struct SessionStart {
     std::string packageRoot;
     std::string_view terminalToken;
     int executable = -1; // the program's open file, which alone may run
+    std::optional<std::size_t> errorPlace = {}; // for the standard error of a stream (host/platform/ErrorOutput.h)
     GuardianStart guardian;
 };
 

@@ -40,8 +40,8 @@ struct NamedPipe {
 
 TEST(Spawn, TalksToAProgramAndLearnsItsStatus)
 {
-    korvo_host_agent_stderr_collect(20);
-    Agent agent(korvo_host_spawn_stream(shell("read line; echo trouble >&2; echo got $line in $PWD; exit 3")));
+    Agent agent(korvo_host_spawn_session(
+        {.program = shell("read line; echo trouble >&2; echo got $line in $PWD; exit 3"), .errorPlace = 20}));
     EXPECT_EQ(agent.startStatus(), SpawnStatus::running);
     agent.write("it\n");
     EXPECT_EQ(agent.readToEnd(), "got it in /\n");

@@ -66,11 +66,11 @@ AgentClaim::State AgentClaim::refused(Error error)
     return isForeign_ ? State::Foreign : State::Waiting;
 }
 
-Result<AdoptedAgent> AgentClaim::take()
+Result<AdoptedAgent> AgentClaim::take(std::size_t errorPlace)
 {
     GuardianClaim claim = std::move(*claim_);
     claim_.reset();
-    return korvo_host_guardian_adopt(std::move(claim));
+    return korvo_host_guardian_adopt(std::move(claim), errorPlace);
 }
 
 } // namespace korvo::host

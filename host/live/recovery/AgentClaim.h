@@ -25,8 +25,8 @@ public:
     State advance(std::int64_t now); // monotonic nanoseconds
     int socket() const { return claim_ ? claim_->socket.get() : -1; }
 
-    // Once it's granted. After an error it is asked for again.
-    Result<AdoptedAgent> take();
+    // Once it's granted. After an error it is asked for again. What the agent says on standard error goes to that place.
+    Result<AdoptedAgent> take(std::size_t errorPlace);
 
     ExitStatus exit() const { return exit_; } // once it has ended; none when nobody saw how
 

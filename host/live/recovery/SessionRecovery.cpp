@@ -7,7 +7,6 @@
 #include "host/live/output/StorageTrouble.h"
 #include "host/live/recovery/AdoptedRuntime.h"
 #include "host/live/recovery/OrphanedChildren.h"
-#include "host/platform/ErrorOutput.h"
 #include "host/request/HostEvent.h"
 #include "host/session/Attention.h"
 #include "host/session/RuntimeSync.h"
@@ -185,8 +184,7 @@ Result<bool> SessionRecovery::takeBack(Run& run)
     const auto place = sessions_.freePlace();
     if (!place)
         return false;
-    korvo_host_agent_stderr_collect(*place);
-    auto agent = run.claim.take();
+    auto agent = run.claim.take(*place);
     if (!agent)
         return false;
     auto session = restore(run, *agent);

@@ -265,7 +265,8 @@ Result<Spawned> SessionStarts::spawn(const Launch& launch, const AgentVariables&
                       .epoch = epoch,
                       .key = key,
                       .project = launch.files.projectFolder.get()};
-    return spawnSessionProcess(start, errorPlace);
+    start.errorPlace = errorPlace;
+    return spawnSessionProcess(start);
 }
 
 Outcome SessionStarts::commit(Launch& launch, std::unique_ptr<LiveSession> session, const AgentVariables& variables)

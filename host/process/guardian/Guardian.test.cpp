@@ -208,9 +208,8 @@ TEST_F(GuardianTest, IsNoHostForTheAgentItself)
 
 TEST_F(GuardianTest, HandsOverWhatAnAgentSaysOfItsTroubles)
 {
-    korvo_host_agent_stderr_collect(0);
     GuardedHost host(state());
-    Agent agent(host.start(run, Connection::stream, {"/bin/sh", "-c", "echo trouble >&2; echo said; exit 4"}));
+    Agent agent(host.start(run, Connection::stream, {"/bin/sh", "-c", "echo trouble >&2; echo said; exit 4"}, -1, 0));
     release(agent.process());
     agent.readToEnd();
     EXPECT_EQ(agent.wait(), 4);
@@ -223,7 +222,7 @@ TEST(SessionProcess, TellsWhenDescriptorsRanOut)
     ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &limit), 0);
     const rlimit few{.rlim_cur = 3, .rlim_max = limit.rlim_max};
     ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &few), 0);
-    const auto spawned = spawnSessionProcess({.program = {.program = "/bin/true", .arguments = {"true"}}}, {});
+    const auto spawned = spawnSessionProcess({.program = {.program = "/bin/true", .arguments = {"true"}}});
     ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &limit), 0);
     EXPECT_EQ(spawned.error(), Error::SystemFdQuotaExceeded);
 }

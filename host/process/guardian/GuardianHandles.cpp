@@ -513,7 +513,7 @@ Outcome korvo_host_guardian_prove(GuardianClaim& claim, const GuardianKey& key)
     return sendGuardianMessage(socket, message);
 }
 
-Result<AdoptedAgent> korvo_host_guardian_adopt(GuardianClaim claim)
+Result<AdoptedAgent> korvo_host_guardian_adopt(GuardianClaim claim, std::optional<std::size_t> errorPlace)
 {
     const auto guardian = peerOf(claim.socket.get());
     auto adopted = TRY(readGuardianMessage(claim.socket.get()));
@@ -535,8 +535,8 @@ Result<AdoptedAgent> korvo_host_guardian_adopt(GuardianClaim claim)
     handle.exitStatus = exitStatus;
     handle.key = std::move(claim.key);
     TRY(handles().add(std::move(handle)));
-    if (const auto place = takeNextErrorPlace(); place && adopted.descriptors.size() > 1)
-        (void)listenToErrors(*place, std::move(adopted.descriptors[1])).has_value(); // the agent is worth more than that
+    if (errorPlace && adopted.descriptors.size() > 1) // the agent is worth more than what it says there
+        (void)listenToErrors(*errorPlace, std::move(adopted.descriptors[1])).has_value();
     return AdoptedAgent{*guardian, std::move(connection), adopted.isTerminal, exitStatus};
 }
 

@@ -55,8 +55,8 @@ struct AdoptedAgent {
     bool isTerminal;
     std::optional<int> exitStatus; // it has ended already, and what it said last can still be read
 };
-// Standard error goes to the place named before (host/platform/ErrorOutput.h).
-Result<AdoptedAgent> korvo_host_guardian_adopt(GuardianClaim claim);
+// Its standard error goes to that place (host/platform/ErrorOutput.h).
+Result<AdoptedAgent> korvo_host_guardian_adopt(GuardianClaim claim, std::optional<std::size_t> errorPlace = {});
 
 bool korvo_host_guardian_managed(pid_t guardian);
 int korvo_host_guardian_control(pid_t guardian); // readable when the agent has ended, or -1

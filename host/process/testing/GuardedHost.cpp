@@ -81,13 +81,15 @@ GuardedHost::~GuardedHost()
 }
 
 Result<Spawned> GuardedHost::start(const core::IncarnationId& run, Connection connection,
-                                   const std::vector<std::string>& command, int executable)
+                                   const std::vector<std::string>& command, int executable,
+                                   std::optional<std::size_t> errorPlace)
 {
     const GuardianKey key = keyOf(run);
     const std::string incarnation = run.text();
     SessionStart session{.program = {.program = command[0], .arguments = command, .folder = "/"},
                          .connection = connection,
                          .executable = executable,
+                         .errorPlace = errorPlace,
                          .guardian = {.incarnation = incarnation, .epoch = 5, .key = key.bytes()}};
     const char* const project = std::getenv(projectVariable);
     if (!project)

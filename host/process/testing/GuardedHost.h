@@ -17,7 +17,8 @@ public:
 
     // Under a guardian; it doesn't run before `release`.
     Result<host::Spawned> start(const core::IncarnationId& run, host::Connection connection,
-                                const std::vector<std::string>& command, int executable = -1);
+                                const std::vector<std::string>& command, int executable = -1,
+                                std::optional<std::size_t> errorPlace = {});
 
 private:
     FileDescriptor directory_;
