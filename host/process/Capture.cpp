@@ -7,6 +7,7 @@
 #include "host/process/AgentEnvironment.h"
 #include "host/process/Confinement.h"
 #include "host/process/Keeper.h"
+#include "host/process/Session.h"
 
 #include <csignal>
 #include <fcntl.h>
@@ -40,6 +41,12 @@ public:
         if (keeper_ > 0) {
             // Its id is its own until it is waited for, and its status stands if it has ended.
             ::kill(keeper_, SIGTERM);
+            siginfo_t ended{};
+            while (::waitid(P_PID, static_cast<id_t>(keeper_), &ended, WEXITED | WNOWAIT) != 0 && errno == EINTR) {
+            }
+            // One that was killed has left its session behind, which has its id until that is taken.
+            if (ended.si_code != CLD_EXITED && !freezeAndKill(keeper_))
+                sweepSession(keeper_, SIGKILL);
             while (::waitpid(keeper_, &status_, 0) < 0 && errno == EINTR) {
             }
             keeper_ = -1;

@@ -62,18 +62,28 @@ TEST(Capture, TellsHowAProgramEnded)
     EXPECT_EQ(shell("echo $ONLY$HOME", {.environment = {"ONLY=this"}}).output, "this\n");
 }
 
-TEST(Capture, EndsAllThatAHangingProgramStarted)
+TEST(Capture, EndsAllThatAProgramLeavesRunning)
 {
-    const testing::TemporaryFolder folder;
-    const std::string pipe = folder / "pipe";
-    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
-    const FileDescriptor reading = openEntry(AT_FDCWD, pipe, O_RDONLY | O_NONBLOCK);
-
-    EXPECT_EQ(shell("sleep 1000 > " + pipe + " & wait", {.timeout = 300ms}).result, Captured::timedOut);
-    // The pipe closes when the last of its writers is gone.
-    pollfd closed = {reading.get(), POLLIN, 0};
-    ASSERT_EQ(::poll(&closed, 1, 30'000), 1);
-    EXPECT_NE(closed.revents & POLLHUP, 0);
+    const struct {
+        const char* command; // behind one that runs on
+        std::chrono::milliseconds timeout;
+        Captured result;
+    } cases[] = {
+        {"wait", 300ms, Captured::timedOut},
+        {"kill -9 $PPID; wait", 30s, Captured::exitedBadly}, // its keeper, which was to end them
+    };
+    for (const auto& each : cases) {
+        const testing::TemporaryFolder folder;
+        const std::string pipe = folder / "pipe";
+        ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+        const FileDescriptor reading = openEntry(AT_FDCWD, pipe, O_RDONLY | O_NONBLOCK);
+        const std::string command = fmt::format("exec 3> {}; sleep 1000 >&3 & exec 3>&-; {}", pipe, each.command);
+        EXPECT_EQ(shell(command, {.timeout = each.timeout}).result, each.result) << each.command;
+        // The pipe closes when the last of its writers is gone.
+        pollfd closed = {reading.get(), POLLIN, 0};
+        ASSERT_EQ(::poll(&closed, 1, 30'000), 1);
+        EXPECT_NE(closed.revents & POLLHUP, 0) << each.command;
+    }
 }
 
 TEST(Capture, EndsWhatLeftTheSessionOfAProgramThatIsDone)

@@ -13,10 +13,10 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// Without its leader only the session itself still tells what belongs together.
+// Without its leader only the session itself still tells what belongs together: all else fell to others.
 std::vector<ProcessSnapshot> membersOf(pid_t leader)
 {
-    if (korvo_host_process_snapshot(leader))
+    if (const auto leading = korvo_host_process_snapshot(leader); leading && !leading->hasEnded())
         return processesBelow(leader);
     return processesInSession(leader);
 }
