@@ -25,6 +25,11 @@ namespace {
 
 constexpr int wrongUsage = 2;
 
+// The same in every language, like all that is said of walls.
+constexpr std::string_view openToNamedServices =
+    "korvo-host: before Linux 6.12, confined agents still reach services that listen under a name without a file, such "
+    "as the display\n";
+
 // Each client takes one, besides the host's own. With far fewer the start would end wherever it needs the next one, and
 // blame something else.
 constexpr rlim_t fewestFiles = 256;
@@ -162,6 +167,8 @@ int runDaemon(std::span<const std::string_view> words, const Texts& texts)
 
     if (const std::string_view reason = settleConfinement(options); !reason.empty())
         return refuseConfinement(reason);
+    if (isSessionConfined() && !canLeaveNamedServices())
+        (void)writeAll(STDERR_FILENO, asBytes(openToNamedServices));
 
     ::umask(077);
     StartupFailure failure{.stateDirectory = options.stateDirectory};

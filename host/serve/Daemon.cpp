@@ -171,7 +171,7 @@ Outcome Daemon::listen()
     };
     TRY(accept(ListeningSocket::open(state_.folder(), "host.sock"), Requester::Road::local));
     TRY(accept(ListeningSocket::open(state_.folder(), "agent.sock"), Requester::Road::agent));
-    if (options_.sessionConfinement == SessionConfinement::none)
+    if (options_.sessionConfinement == SessionConfinement::none && !hasFolderOfWalledAgents(state_.folder()))
         return {};
     return accept(ListeningSocket::openForWalledAgents(state_.folder()), Requester::Road::agent);
 }

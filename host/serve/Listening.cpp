@@ -4,6 +4,7 @@
 #include "host/platform/StateEntries.h"
 
 #include <cerrno>
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -39,6 +40,11 @@ ListeningSocket::~ListeningSocket()
 {
     if (folder_)
         (void)korvo_host_state_remove_socket(folder_->folder(), name_); // the next start would remove it as well
+}
+
+bool hasFolderOfWalledAgents(const StateFolder& folder)
+{
+    return ::faccessat(folder.folder(), walledAgentsFolder, F_OK, AT_SYMLINK_NOFOLLOW) == 0;
 }
 
 void removeFolderOfWalledAgents(const StateFolder& folder)

@@ -36,6 +36,9 @@ private:
     FileDescriptor socket_;
 };
 
+// Whether there may be walled-in agents, also of a run before this one, that look for the host there.
+bool hasFolderOfWalledAgents(const StateFolder& folder);
+
 // Removes the folder of the walled-in agents, once none of them lives on. One with anything else in it stays.
 void removeFolderOfWalledAgents(const StateFolder& folder);
 

@@ -31,8 +31,9 @@ TEST_F(Walls, HaveASocketForAgentsInAFolderOfItsOwn)
     const auto ask = [&](const char* socket) {
         return LocalClient(state + socket).call(R"({"id":"1","op":"api.list"})");
     };
-    for (const int signal : {SIGKILL, SIGTERM}) {
-        auto daemon = start("state");
+    // The second one builds no walls any more, but agents of the first one may still be behind theirs.
+    for (const auto& [confinement, signal] : {std::pair{"state", SIGKILL}, {"none", SIGTERM}}) {
+        auto daemon = start(confinement);
         daemon->waitForLine("listening on " + state);
         EXPECT_EQ(ask("/agent/agent.sock"), ask("/agent.sock"));
         EXPECT_NE(ask("/agent/agent.sock"), ask("/host.sock"));

@@ -268,6 +268,12 @@ void leaveNamedServices()
         ::syscall(SYS_landlock_restrict_self, ruleset.get(), 0);
 }
 
+bool canLeaveNamedServices()
+{
+    constexpr int askForVersion = 1;
+    return ::syscall(SYS_landlock_create_ruleset, nullptr, 0, askForVersion) >= 6;
+}
+
 bool isWallProgram(const ProcessSnapshot& process)
 {
     return korvo_host_process_name(process.identity.id) == "bwrap";

@@ -34,6 +34,7 @@ int runConfinedProbe(std::span<const std::string_view> words);
 // Services of this computer can also listen under a name that is no file, like a person's display, and no view hides
 // those. From now on this process and what it starts reach none, where the kernel can do that (from Linux 6.12 on).
 void leaveNamedServices();
+bool canLeaveNamedServices();
 
 // Whether a process is bubblewrap's own. Who stops or interrupts an agent must spare it, as it would take the agent with
 // it.

@@ -10,7 +10,6 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
-#include <sys/syscall.h>
 #include <sys/un.h>
 #include <unistd.h>
 
@@ -74,7 +73,7 @@ protected:
 // A service without a file, where the kernel can keep an agent from it.
 FileDescriptor listenByName(const std::string& name)
 {
-    if (::syscall(SYS_landlock_create_ruleset, nullptr, 0, 1) < 6)
+    if (!canLeaveNamedServices())
         return {};
     sockaddr_un address{};
     address.sun_family = AF_UNIX;
