@@ -69,6 +69,10 @@ std::vector<CauseEvent> causesOf(const TurnChange& change, const SessionFacts& f
     }
     if (ends)
         causes.push_back({.cause = SessionCause::TurnEnded, .outcome = outcomeOf(after.phase)});
+    // A doubt that came with a restart of the host ends with the turn that it was about.
+    if (facts.uncertain && before.phase == TurnPhase::Uncertain)
+        if (const auto confirmation = confirmationOf(after.phase))
+            causes.push_back(*confirmation);
     if (after.wake && !before.wake)
         causes.push_back({.cause = SessionCause::WakeStarted});
     return causes;

@@ -20,7 +20,8 @@ struct TurnChange {
     bool output = false;                           // it said anything else
 };
 
-// The causes in it that the session's state has yet to hear of: of turns, wakes, requests and retries, in order.
+// The causes in it that the session's state has yet to hear of: of turns, wakes, requests and retries, in order, and that
+// the host is sure again.
 std::vector<CauseEvent> causesOf(const TurnChange& change, const SessionFacts& facts);
 
 // Applies them. Only within a write transaction.

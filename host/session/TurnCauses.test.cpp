@@ -84,6 +84,15 @@ TEST_F(TurnCauses, ATurnThatEndsTakesItsRequestsAlong)
               "idle");
 }
 
+// Otherwise what waits for the agent, and word of its good end, would wait for the host's next start.
+TEST_F(TurnCauses, ATurnThatEndsTakesTheDoubtAboutItAlong)
+{
+    beginTurn(1);
+    apply({SessionCause::HostRestarted});
+    EXPECT_EQ(activityAfter([](TurnTracker& turn) { turn.phase = TurnPhase::Uncertain; }), "uncertain");
+    EXPECT_EQ(activityAfter([](TurnTracker& turn) { turn.phase = TurnPhase::Finished; }), "idle");
+}
+
 TEST_F(TurnCauses, AWholeTurnMayComeInOnePiece)
 {
     EXPECT_EQ(activityAfter([&](TurnTracker& turn) {
