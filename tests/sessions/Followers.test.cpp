@@ -1,28 +1,20 @@
 #include "core/testing/EventReader.h"
-#include "tests/testing/RunningHost.h"
+#include "host/view/testing/AppReaders.h"
+#include "host/view/testing/StoredEvents.h"
+#include "tests/testing/HostPast.h"
 
+#include <filesystem>
 #include <gmock/gmock.h>
 
 // Several clients follow the same agent of a real daemon.
 namespace korvo {
 namespace {
 
-using ::testing::AllOf;
 using ::testing::HasSubstr;
 using ::testing::Not;
 using testing::EventReader;
 using testing::LocalClient;
 using testing::RunningHost;
-
-core::SessionTarget targetOf(const RunningHost& host)
-{
-    const auto id = [&](std::string_view name) {
-        const std::string text = testing::memberOf(host.target, name);
-        return text.substr(1, text.size() - 2);
-    };
-    return {HostId::fromHex(id("host")).value(), SessionId::fromHex(id("session")).value(),
-            core::IncarnationId::fromHex(id("incarnation")).value()};
-}
 
 TEST(Followers, HearEverythingOnceFromAnAgentThatNeverPauses)
 {
@@ -37,7 +29,7 @@ TEST(Followers, HearEverythingOnceFromAnAgentThatNeverPauses)
         > {"jsonrpc":"2.0","id":${id},"result":{"stopReason":"end_turn"}}
         < never)";
     ASSERT_THAT(host.startAcp(script, R"(,"data":"Go")"), HasSubstr(R"("ok":true)"));
-    const core::SessionTarget session = targetOf(host);
+    const core::SessionTarget session = host.session();
 
     EventReader first(host.socket(), session);
     EXPECT_THAT(first.follow(), HasSubstr(R"("ok":true)"));
@@ -51,6 +43,64 @@ TEST(Followers, HearEverythingOnceFromAnAgentThatNeverPauses)
     for (EventReader* reader : {&first, &joins, &catchesUp})
         EXPECT_EQ(reader->readTo(last), "");
     EXPECT_THAT(host.history(), HasSubstr("3000 "));
+}
+
+TEST(Followers, ReadALongHistoryFromWhereItIsKept)
+{
+    RunningHost host;
+    core::SessionTarget session;
+    {
+        testing::HostPast past(host);
+        session = past.addSession(1);
+        host::testing::storeEvents(past.store(), session, 100'100, asBytes("said"));
+        host::testing::pruneEvents(past.store(), session, 100);
+    }
+    host.serve();
+
+    EventReader fromTheBeginning(host.socket(), session);
+    const std::string refused = fromTheBeginning.follow();
+    EXPECT_THAT(refused, HasSubstr(R"("error":"HistoryPruned")"));
+    EventReader reader(host.socket(), session, std::stoull(testing::memberOf(refused, "reset_after")));
+    EXPECT_EQ(reader.cursor(), 100u);
+    EXPECT_THAT(reader.follow(), HasSubstr(R"("ok":true)"));
+    EXPECT_EQ(reader.readTo(100'100), "");
+}
+
+TEST(Followers, AreToldOnceThatTheirSessionHasStartedAnew)
+{
+    RunningHost host;
+    host.serve();
+    ASSERT_THAT(host.startAcp(std::string(RunningHost::acpOpening()) + R"(<< "session/prompt"
+        take id id
+        > {"jsonrpc":"2.0","id":${id},"result":{"stopReason":"end_turn"}})",
+                              R"(,"data":"Go")"),
+                HasSubstr(R"("ok":true)"));
+    EventReader reader(host.socket(), host.session());
+    EXPECT_THAT(reader.follow(), HasSubstr(R"("ok":true)"));
+    host.statusUntil(R"("session_state":"idle")");
+    host.tell(R"("op":"session.stop")");
+    const std::string ended = host.statusUntil(R"("state":"ended")");
+    EXPECT_EQ(reader.readTo(std::stoull(testing::memberOf(ended, "cursor"))), "");
+
+    // The next run finds this in place of its program.
+    testing::putStandInAgent(host.project() + "/next", R"(< "method":"initialize"
+        take id id
+        > {"jsonrpc":"2.0","id":${id},"result":{"protocolVersion":1,"agentCapabilities":{"loadSession":true}}}
+        < "method":"session/load"
+        take id id
+        > {"jsonrpc":"2.0","id":${id},"result":{}})");
+    std::filesystem::rename(host.project() + "/next", host.project() + "/agent-1");
+    const std::string resumed = host.tell(R"("op":"session.resume")");
+    ASSERT_THAT(resumed, HasSubstr(R"("ok":true)"));
+    EXPECT_EQ(reader.client.receive()->payload,
+              fmt::format(R"({{"id":null,"ok":false,"error":"WrongTarget","target":{}}})", host.target));
+    reader.client.send(R"({"id":"b","op":"session.unsubscribe"})");
+    EXPECT_EQ(reader.client.receive()->payload, R"({"id":"b","ok":true})") << "and nothing else came";
+
+    host.target = testing::memberOf(resumed, "target");
+    EventReader next(host.socket(), host.session());
+    EXPECT_THAT(next.follow(), HasSubstr(R"("ok":true)"));
+    EXPECT_EQ(next.readTo(1), "");
 }
 
 TEST(Followers, HearOfAnApprovalAndOfWhatOneOfThemDecided)
@@ -67,15 +117,17 @@ TEST(Followers, HearOfAnApprovalAndOfWhatOneOfThemDecided)
     LocalClient one(host.socket()), other(host.socket());
     const auto pageWith = [&](LocalClient& client, std::string_view part) {
         std::string page;
-        while (!page.contains(part))
+        while (!page.contains(part)) {
             page = client.receive().value().payload;
+            EXPECT_EQ(host::testing::faultOfAttentionPage(page, {host.session().host}), "");
+        }
         return page;
     };
     EXPECT_THAT(one.call(R"({"id":"a","op":"attention.subscribe"})"), HasSubstr(R"("ok":true)"));
-    EXPECT_THAT(other.call(R"({"id":"a","op":"attention.subscribe","overview_revision":0,"bootstrap":true})"),
-                AllOf(HasSubstr(R"("bootstrap":{"can_control":true,"id":"a","ok":true,"host":")"),
-                      HasSubstr(R"("sessions":[])")));
     ASSERT_THAT(host.startAcp(script, R"(,"data":"Go")"), HasSubstr(R"("ok":true)"));
+    const std::string begin = other.call(R"({"id":"a","op":"attention.subscribe","overview_revision":0,"bootstrap":true})");
+    EXPECT_THAT(begin, HasSubstr(R"("bootstrap":{"can_control":true,"id":"a","ok":true,"host":")"));
+    EXPECT_EQ(host::testing::faultOfBootstrap(begin, host.session().host), "");
     std::string request;
     for (LocalClient* client : {&one, &other})
         request = testing::memberOf(pageWith(*client, R"("kind":"approval")"), "provider_request_id");

@@ -1,7 +1,10 @@
+#include "base/JsonValue.h"
+#include "host/session/Attention.h"
 #include "host/view/testing/AppReaders.h"
-#include "tests/testing/RunningHost.h"
+#include "tests/testing/HostPast.h"
 
 #include <gmock/gmock.h>
+#include <set>
 
 // What clients see of sessions while agents work in them, as the app reads it.
 namespace korvo {
@@ -26,20 +29,10 @@ std::string careful()
 
 class SessionLists : public ::testing::Test {
 protected:
-    static core::SessionTarget targetIn(std::string_view json)
-    {
-        const auto id = [&](std::string_view name) {
-            const std::string text = memberOf(json, name);
-            return text.substr(1, text.size() - 2);
-        };
-        return {HostId::fromHex(id("host")).value(), SessionId::fromHex(id("session")).value(),
-                core::IncarnationId::fromHex(id("incarnation")).value()};
-    }
-
     // All that a client can ask about sessions, each reply read as the app reads it.
     void expectReadable(std::string_view when)
     {
-        const core::SessionTarget session = targetIn(host.target);
+        const core::SessionTarget session = host.session();
         const AskedPage first{session.host};
         const std::string status = host.ask(fmt::format(R"("op":"session.status","target":{})", host.target));
         EXPECT_EQ(host::testing::faultOfStatus(status, session), "") << when;
@@ -51,6 +44,35 @@ protected:
         EXPECT_EQ(host::testing::faultOfAttentionOverview(attention, first), "") << when;
         const std::string activity = host.ask(fmt::format(R"("op":"session.activity","target":{})", host.target));
         EXPECT_EQ(host::testing::faultOfReply(activity), "") << when;
+    }
+
+    // Walks through all pages of a list while agents begin, finish and end. What each entry is called by `nameOf`.
+    template <class NameOf>
+    std::multiset<std::string> walk(std::string_view list, std::string_view entries, const HostId& id, NameOf nameOf)
+    {
+        constexpr int pagesForEachAgent = 10;
+        std::multiset<std::string> seen;
+        std::uint64_t after = 0;
+        for (int page = 0; page == 0 || after != 0; ++page) {
+            if (page % pagesForEachAgent == 1)
+                host.startAcp(std::string(RunningHost::acpOpening()) + R"(< "session/prompt"
+                    take id id
+                    > {"jsonrpc":"2.0","id":${id},"result":{"stopReason":"end_turn"}}
+                    exit 0)",
+                              R"(,"data":"Go")");
+            const std::string reply = host.ask(fmt::format(R"("op":"{}","after":{})", list, after));
+            const host::testing::AskedPage asked{id, after};
+            EXPECT_EQ(list == "session.list" ? host::testing::faultOfSessionList(reply, asked)
+                                             : host::testing::faultOfAttentionOverview(reply, asked),
+                      "");
+            Arena arena;
+            const json::Value tree = json::parse(reply, arena).value();
+            for (const json::Value& entry : tree.find(entries)->elements())
+                seen.insert(nameOf(entry));
+            const json::Value* const next = tree.find("next_after");
+            after = next ? next->unsignedInteger().value() : 0;
+        }
+        return seen;
     }
 
     RunningHost host;
@@ -72,6 +94,38 @@ TEST_F(SessionLists, CanBeReadAtEveryTurn)
     host.tell(R"("op":"session.stop")");
     host.statusUntil(R"("state":"ended")");
     expectReadable("when the session has ended");
+}
+
+TEST_F(SessionLists, GiveEachOfThousandsOnceWhileAgentsComeAndGo)
+{
+    constexpr std::uint32_t unseen = 1'000;
+    std::set<std::string> old;
+    HostId id;
+    {
+        testing::HostPast past(host);
+        auto change = host::Transaction::begin(past.store()).value();
+        for (std::uint32_t number = 1; number <= 5'000; ++number) {
+            const core::SessionTarget session = past.addSession(number);
+            id = session.host;
+            old.insert(session.session.text());
+            host::AttentionKey key{};
+            storeBigEndian(key.value.data(), number);
+            if (number <= unseen)
+                insertAttention(past.store(), session, host::AttentionTopic::Finished, key, 1).value();
+        }
+        change.commit().value();
+    }
+    host.serve();
+    const auto sessions = walk("session.list", "sessions", id, [](const json::Value& session) {
+        return std::string(session.find("target")->find("session")->string().value());
+    });
+    for (const std::string& session : old)
+        EXPECT_EQ(sessions.count(session), 1u) << session;
+    const auto attentions = walk("attention.list", "attention", id, [](const json::Value& attention) {
+        return std::to_string(attention.find("id")->integer().value());
+    });
+    for (std::uint32_t item = 1; item <= unseen; ++item)
+        EXPECT_EQ(attentions.count(std::to_string(item)), 1u) << item;
 }
 
 } // namespace

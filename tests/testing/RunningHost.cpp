@@ -159,6 +159,16 @@ std::string RunningHost::tellAs(std::string_view command, std::string_view membe
     return ask(fmt::format(R"({},"command_id":"{}","target":{})", members, command, target));
 }
 
+core::SessionTarget RunningHost::session() const
+{
+    const auto id = [this](std::string_view name) {
+        const std::string text = memberOf(target, name);
+        return text.substr(1, text.size() - 2);
+    };
+    return {HostId::fromHex(id("host")).value(), SessionId::fromHex(id("session")).value(),
+            core::IncarnationId::fromHex(id("incarnation")).value()};
+}
+
 std::string_view RunningHost::acpOpening()
 {
     return R"(< "method":"initialize"

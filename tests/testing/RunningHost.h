@@ -3,6 +3,7 @@
 #include "base/testing/Program.h"
 #include "base/testing/StandInAgent.h"
 #include "base/testing/TemporaryFolder.h"
+#include "core/SessionTarget.h"
 #include "core/testing/LocalClient.h"
 
 #include <functional>
@@ -54,6 +55,7 @@ public:
     const std::string& project() const { return project_; }
     std::string socket() const { return state_ + "/host.sock"; }
     std::string target; // as JSON
+    core::SessionTarget session() const; // the same
 
 private:
     std::string newCommand() { return "command-" + std::to_string(++commands_); }
