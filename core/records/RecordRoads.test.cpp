@@ -1,73 +1,34 @@
-// One session goes two ways: to the screen, through the projection, and into the client's database, through the
-// history.
+#include "core/testing/BothRoads.h"
 #include "core/testing/RandomSession.h"
-#include "core/testing/TestHistory.h"
 
 namespace korvo::core {
 namespace {
 
-using Items = std::map<std::string, SeenItem>;
-
-void expectSame(const Items& items, const Items& expected)
-{
-    for (const auto& [id, item] : expected) {
-        ASSERT_TRUE(items.contains(id)) << testing::PrintToString(item);
-        ASSERT_EQ(items.at(id), item);
-    }
-    ASSERT_EQ(items.size(), expected.size());
-}
-
-Items byId(const std::vector<SeenItem>& items)
-{
-    Items found;
-    for (const SeenItem& item : items)
-        found[item.id] = item;
-    return found;
-}
-
 // Where a change came from is another event when the session is cut in another way.
-Items withoutPlaces(Items items)
+ItemsById withoutPlaces(ItemsById items)
 {
     for (auto& [id, item] : items)
         item.sequence = 0;
     return items;
 }
 
-Items stored(const TestHistory& history)
-{
-    Items found;
-    for (const auto& [id, item] : history.items)
-        found[id] = item.item;
-    return found;
-}
-
-// The projection also shows what the history has no use for.
-bool isOnlyShown(const SeenItem& item)
-{
-    const std::string kind = item.field("kind");
-    return kind == "control" || kind == "approval_cancelled" || item.field("name") == "korvo-turn-state" ||
-           (kind == "tool_result" && item.text.empty() && item.field("detail") == "null");
-}
-
 TEST(RecordRoads, LeadToTheSameItemsHoweverTheEventsAreCut)
 {
     for (std::uint32_t seed = 1; seed <= 12; ++seed) {
         const RandomSession session(seed);
-        Items expected;
+        ItemsById expected;
         for (const std::size_t piece : {16300, 700, 37}) {
             const RecordEvents events = session.events(piece);
             TestProjection projection;
             projection.reset();
             ASSERT_EQ(projection.feedAll(events.all()), KORVO_SUCCESS) << seed;
-            auto shown = byId(projection.visit());
-            ASSERT_EQ(shown.size(), projection.items.size());
+            const ItemsById shown = shownItems(projection);
 
             TestHistory history;
             ASSERT_EQ(history.reduce(events.all(), piece % 31 + 1, piece == 700), KORVO_SUCCESS)
                 << seed << history.reason();
-            std::erase_if(shown, [](const auto& each) { return isOnlyShown(each.second); });
             SCOPED_TRACE(fmt::format("seed {}, events of {} bytes", seed, piece));
-            expectSame(stored(history), shown);
+            expectSame(storedItems(history), shown);
 
             if (expected.empty())
                 expected = withoutPlaces(shown);
@@ -142,7 +103,7 @@ TEST(RecordRoads, LoseNothingWhenMemoryRunsOut)
     }
     TestHistory undisturbed;
     ASSERT_EQ(undisturbed.reduce(events.all()), KORVO_SUCCESS);
-    expectSame(stored(history), stored(undisturbed));
+    expectSame(storedItems(history), storedItems(undisturbed));
 }
 
 } // namespace

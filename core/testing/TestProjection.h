@@ -2,6 +2,7 @@
 
 #include "core/records/EventExport.h"
 #include "core/records/provider/ItemIdentity.h"
+#include "core/testing/SessionEvents.h"
 #include "core/testing/TestLender.h"
 
 #include <map>

@@ -174,6 +174,60 @@ TEST_F(IngestedOutput, EndsWithItsAgent)
 }
 
 
+// The screen ends them by itself, the history only by what the host writes.
+class OpenTools : public testing::IngestionTest {
+protected:
+    void exit()
+    {
+        EXPECT_EQ(hostRecord("korvo-provider-exit", {.kind = ProviderRecordKind::Status,
+                                                     .scope = ProviderRecordScope::Session,
+                                                     .phase = TurnPhase::Interrupted,
+                                                     .exitStatus = 0,
+                                                     .name = "exited"}),
+                  "");
+    }
+};
+
+TEST_F(OpenTools, EndWithTheirTurnOrTheirAgent)
+{
+    start();
+    prompt("first");
+    // The first is only announced, the second has a task that goes on without it.
+    ASSERT_EQ(line(R"({"type":"stream_event","session_id":"s1","uuid":"u1","event":{"type":"message_start","message":)"
+                   R"({"id":"m1","role":"assistant","content":[],"model":"x"}}})"),
+              "");
+    ASSERT_EQ(line(R"({"type":"stream_event","session_id":"s1","uuid":"u2","event":{"type":"content_block_start",)"
+                   R"("index":0,"content_block":{"type":"tool_use","id":"t1","name":"Bash","input":{}}}})"),
+              "");
+    for (const std::string_view type : {R"("content_block_stop","index":0)", R"("message_stop")"})
+        ASSERT_EQ(line(fmt::format(R"({{"type":"stream_event","session_id":"s1","uuid":"u5","event":{{"type":{}}}}})",
+                                   type)),
+                  "");
+    ASSERT_EQ(line(R"({"type":"assistant","session_id":"s1","uuid":"u3","message":{"id":"m2","role":"assistant",)"
+                   R"("content":[{"type":"tool_use","id":"t2","name":"Bash","input":{"command":"make"}}]}})"),
+              "");
+    ASSERT_EQ(line(R"({"type":"system","subtype":"task_started","session_id":"s1","uuid":"u4","task_id":"b1",)"
+                   R"("tool_use_id":"t2","description":"Build"})"),
+              "");
+    ASSERT_EQ(ask("r1"), "");
+    ASSERT_EQ(endTurn(), "");
+    EXPECT_EQ(tools(), "t1|unknown\nt2|unknown\ntask:b1|running");
+    events();
+    exit();
+    EXPECT_EQ(tools(), "t1|unknown\nt2|unknown\ntask:b1|unknown");
+}
+
+TEST_F(OpenTools, OfALoadedConversationEndedLongAgo)
+{
+    start(AgentKind::Acp);
+    for (const std::string_view status : {"pending", "in_progress"})
+        ASSERT_EQ(line(fmt::format(R"({{"jsonrpc":"2.0","method":"session/update","params":{{"sessionId":"s1","update":)"
+                                   R"({{"sessionUpdate":"tool_call","toolCallId":"{0}","title":"x","status":"{0}"}}}}}})",
+                                   status)),
+                  "");
+    exit();
+}
+
 TEST_F(IngestedOutput, FindsEverythingByAnIndex)
 {
     slot.lastSequence = 16'384; // so that the oldest records go

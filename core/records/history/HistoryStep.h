@@ -6,8 +6,8 @@
 namespace korvo::core {
 
 // Takes a session's records one by one: finds the item that each belongs to in the caller's database, and stores it
-// anew. The database finds items by their id only, not those of a turn: a tool that never told its end stays running
-// here, while the projection ends it with its turn.
+// anew. The database finds items by their id only, so the tools that a turn leaves open can't be looked up when it ends:
+// hosts write an end of unknown outcome for each of them before that of the turn.
 class HistoryStep final : public RecordTaker {
 public:
     HistoryStep(const SessionTarget& target, HistoryCursor& cursor, const HistorySink& sink)

@@ -145,7 +145,8 @@ Outcome ItemChanges::endToolCall(const ProviderRecord& result)
     return call != nullptr ? end(*call, *result.toolStatus, result.at) : Outcome();
 }
 
-// When a turn ends, so do its tools, and nobody knows how; with the program, all tools.
+// When a turn ends, so do its tools, and nobody knows how; with the program, all tools. Hosts write the same of each of
+// them, for the history, which can't look them up.
 Outcome ItemChanges::endOpenTools(const ProviderRecord& record)
 {
     const bool isEnd = record.kind == ProviderRecordKind::Turn || record.kind == ProviderRecordKind::Status;

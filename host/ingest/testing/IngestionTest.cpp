@@ -1,6 +1,7 @@
 #include "host/ingest/testing/IngestionTest.h"
 
-#include "core/records/projection/Projection.h"
+#include "core/records/stream/RecordStream.h"
+#include "core/testing/BothRoads.h"
 #include "host/session/SessionState.h"
 #include "host/session/SessionTransitions.h"
 #include "host/store/Schema.h"
@@ -8,16 +9,22 @@
 namespace korvo::host::testing {
 namespace {
 
-// As the clients' library takes records, with the items that it makes of them.
+// As the clients' library takes records, with the items that it makes of them. Screen and history get the same ones.
 class Client final : public core::RecordTaker {
 public:
-    explicit Client(const core::SessionTarget& session) : session_(session) { conversation_.reset(session, 0); }
+    explicit Client(const core::SessionTarget& session) : session_(session), history_(session)
+    {
+        screen_.reset(session);
+    }
 
     Outcome follow(const core::SessionEvent& event)
     {
-        TRY(stream_.follow(event, 64, *this));
-        return conversation_.feed(event, 1000);
+        EXPECT_EQ(screen_.feed(event), KORVO_SUCCESS);
+        EXPECT_EQ(history_.reduce({&event, 1}), KORVO_SUCCESS) << history_.reason();
+        return stream_.follow(event, 64, *this);
     }
+
+    void compareRoads() { core::expectSame(core::storedItems(history_), core::shownItems(screen_)); }
 
     Outcome take(const ProviderRecord& record, Arena&) override
     {
@@ -40,7 +47,8 @@ public:
 private:
     const core::SessionTarget session_;
     core::RecordStream stream_{*std::pmr::new_delete_resource()};
-    core::Projection conversation_{*std::pmr::new_delete_resource()};
+    core::TestProjection screen_;
+    core::TestHistory history_;
 };
 
 } // namespace
@@ -134,6 +142,7 @@ std::string IngestionTest::events(std::int64_t after)
         if (rows.columnInteger(0) <= after)
             before = client.told;
     }
+    client.compareRoads();
     items = std::move(client.items);
     return client.told.substr(before.empty() ? 0 : before.size() + 1);
 }
