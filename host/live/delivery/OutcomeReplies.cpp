@@ -31,7 +31,8 @@ Answer OutcomeReplies::waitForPreparation(const Call& call, std::string_view com
 
 Answer OutcomeReplies::add(const Call& call, std::string_view command, std::optional<std::int64_t> until)
 {
-    waiting_.emplace(command, Waiting{{call.requester.connection, call.correlation, std::string(call.request.id)}, until});
+    const ReplyAddress address{call.requester.connection, call.correlation, std::string(call.request.id)};
+    waiting_.emplace(command, Waiting{address, until});
     return Answer::later();
 }
 

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "base/FileDescriptor.h"
+
+#include <condition_variable>
+#include <deque>
+#include <list>
+#include <mutex>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+namespace korvo::testing {
+
+// A small stand-in of the API that Claude Code asks for answers, on a port of this computer. Each question gets the
+// next answer that the test has given, and waits when there is none yet.
+class ProviderApi {
+public:
+    // A part of an answer. It is sent in two pieces.
+    struct Block {
+        enum Kind { thinking, text, tool } kind;
+        std::string_view words; // of a tool: its input, as JSON
+        std::string_view name;  // of a tool
+    };
+    static Block thinks(std::string_view words) { return {Block::thinking, words, {}}; }
+    static Block says(std::string_view words) { return {Block::text, words, {}}; }
+    static Block uses(std::string_view tool, std::string_view input) { return {Block::tool, input, tool}; }
+
+    ProviderApi();
+    ~ProviderApi();
+
+    std::string address() const; // "http://127.0.0.1:…"
+
+    void answer(const std::vector<Block>& blocks);
+    void beginAnswer(std::string_view words); // and nothing more, until `breakOff` or until the agent hangs up
+    void breakOff();                          // cuts the connection
+    void overload();                          // turns one question away
+
+    std::string lastQuestion(); // the whole request, as JSON
+
+private:
+    struct Answer {
+        std::string bytes;
+        bool staysOpen = false;
+    };
+    struct Connection {
+        FileDescriptor socket;
+        std::jthread thread;
+    };
+
+    void give(Answer answer);
+    void listen();
+    void serve(int socket);
+    std::optional<Answer> nextAnswer(std::string question);
+
+    FileDescriptor listener_;
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    std::deque<Answer> answers_;
+    std::string lastQuestion_;
+    std::list<Connection> connections_;
+    int open_ = -1; // the connection whose answer isn't at its end
+    int messages_ = 0;
+    bool stopping_ = false;
+    std::jthread listening_; // last: it uses all the others
+};
+
+} // namespace korvo::testing
