@@ -11,7 +11,6 @@
 #include "host/provider/programs/SessionExecutable.h"
 #include "host/request/HostRequest.h"
 #include "host/request/HostSettings.h"
-#include "host/session/RuntimeSync.h"
 #include "host/request/Requester.h"
 #include "host/session/RuntimeSync.h"
 #include "host/store/Store.h"
@@ -90,8 +89,9 @@ Result<Answer> SessionStarts::start(Call& call)
     }
     if (const auto launch = find(id); launch != launches_.end()) {
         call.dispatched = true;
-        return launch->order.digest == begun.command.digest ? Result<Answer>(replies_.wait(call, id))
-                                                            : Error::CommandConflict;
+        if (launch->order.digest != begun.command.digest)
+            return Error::CommandConflict;
+        return replies_.waitForPreparation(call, id);
     }
     if (TRY(isHostPaused(live().store)))
         return Error::HostPaused;
@@ -104,7 +104,7 @@ Result<Answer> SessionStarts::start(Call& call)
         launches_.erase(launch);
         return looked.error();
     }
-    return replies_.wait(call, id);
+    return replies_.waitForPreparation(call, id);
 }
 
 Outcome SessionStarts::look(Launches::iterator launch)
@@ -173,6 +173,7 @@ void SessionStarts::begin(Launches::iterator launch)
 {
     if (const Outcome begun = run(*launch); !begun)
         return refuse(launch, begun.error());
+    replies_.prepared(launch->order.command);
     launches_.erase(launch);
 }
 

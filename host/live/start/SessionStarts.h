@@ -12,7 +12,7 @@ namespace korvo::host {
 
 // "session.start" and "session.resume". The request is judged at once, files and programs are looked at by workers, and
 // an agent program that nobody has judged yet is qualified first. Then the agent's process is made, its rows are
-// committed, and only after that does the program run. The client hears how it came out, after three seconds at the
+// committed, and only after that does the program run. The client hears how it came out, three seconds later at the
 // latest; the start goes on also without it.
 class SessionStarts {
 public:
