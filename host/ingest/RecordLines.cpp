@@ -8,6 +8,7 @@ namespace korvo::host {
 namespace {
 
 constexpr std::size_t mostBytes = 2'097'152;
+constexpr std::size_t longestNote = 16'384; // so that there is room for one in place of each record
 
 // Where a record came from, as far as it says so.
 struct RecordSource {
@@ -72,14 +73,17 @@ Result<RecordLine> writeTruncation(const ProviderRecord& record, std::size_t byt
                         .turnId = record.turnId,
                         .scope = record.scope,
                         .name = truncatedRecordName,
-                        .data = {TRY(stringifyJsonLimited(arena, truncation, {}, core::maximumRecordLine))},
+                        .data = {},
                         .at = record.at};
-    if (auto line = writeLine(note, arena); line || line.error() == Error::OutOfMemory)
-        return line;
+    if (const auto data = stringifyJsonLimited(arena, truncation, {}, longestNote)) {
+        note.data = {*data};
+        if (auto line = writeLine(note, arena); line || line.error() == Error::OutOfMemory)
+            return line;
+    }
     // Whatever spoiled the record may have come along. What is left is all the host's own.
     note.sessionId = {};
     note.data = {TRY(stringifyJsonLimited(arena, Truncation{.bytes = bytes, .source = {.kind = record.kind}}, {},
-                                          core::maximumRecordLine))};
+                                          longestNote))};
     return writeLine(note, arena);
 }
 
