@@ -121,6 +121,14 @@ TEST(Launches, GiveWalledInAgentsAHomeOfTheirOwnAndAWayToTheHost)
     const std::string home = host.state() + "/session-home-" + memberOf(host.target, "session").substr(1, 32);
     host.activityUntil("true in " + home);
     EXPECT_EQ(std::filesystem::status(home).permissions(), std::filesystem::perms::owner_all);
+
+    testing::putClaudeCode(project / "claude", visitor());
+    host.start(fmt::format(R"("provider":"claude","executable":"{}","project":"{}","data":"Hi")", project / "claude",
+                           project.path().string()));
+    host.activityUntil(fmt::format(R"("text":{})", memberOf(host.target, "host")));
+
+    host.start(R"("practice":true,"data":"Hello")");
+    host.activityUntil(R"("role":"assistant")");
 }
 
 TEST(Launches, LetPracticeBeginAnewEachTime)
