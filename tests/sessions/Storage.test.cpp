@@ -1,0 +1,164 @@
+#include "host/store/Database.h"
+#include "host/store/Meta.h"
+#include "host/store/Store.h"
+#include "host/store/StoreKeyCreation.h"
+#include "tests/testing/AgentScripts.h"
+#include "tests/testing/RunningHost.h"
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
+
+// What a person says leaves for the agent only if the store can vouch for it.
+namespace korvo {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::Not;
+using testing::RunningHost;
+using testing::TemporaryFolder;
+
+void expectNothingCameOfIt(RunningHost& host, std::string_view command, std::string_view reply, std::string_view error)
+{
+    EXPECT_THAT(reply, HasSubstr(fmt::format(R"("error":"{}","not_dispatched":true)", error)));
+    EXPECT_THAT(host.ask(fmt::format(R"("op":"command.receipt","command_id":"{}")", command)),
+                HasSubstr(R"("state":"not_found")"));
+}
+
+// The disk can be full at any point of a message's way. The agent counts what it hears.
+TEST(Storage, SendsAMessageOnceOrNotAtAllWhenTheDiskIsFull)
+{
+    const TemporaryFolder place;
+    const std::string full = place / "full";
+    RunningHost host;
+    host.serve({}, {"LD_PRELOAD=" + testing::builtProgram("full-disk.so"), "ASAN_OPTIONS=verify_asan_link_order=0",
+                    "FULL_DISK=" + full});
+    ASSERT_THAT(host.startAcp(testing::greeter()), HasSubstr(R"("ok":true)"));
+    int heard = 0;
+    int refused = 0;
+    for (int writes = 0; writes < 500; writes += writes / 2 + 1) {
+        host.statusUntil(R"("session_state":"idle")");
+        const std::string command = fmt::format("message-{}", writes);
+        std::ofstream(full) << writes;
+        const std::string reply = host.tellAs(command, R"("op":"session.message","data":"Hi")");
+        std::filesystem::remove(full);
+        if (reply.contains(R"("state":"dispatched")")) {
+            host.activityUntil(fmt::format("Hello {}", ++heard));
+        } else {
+            ++refused;
+            expectNothingCameOfIt(host, command, reply, "StorageFull");
+        }
+    }
+    EXPECT_GT(refused, 0);
+    EXPECT_GT(heard, 1);
+    host.statusUntil(R"("session_state":"idle")");
+    EXPECT_THAT(host.history(), Not(HasSubstr(fmt::format("Hello {}", heard + 1))));
+}
+
+// The store, open beside a host that runs.
+class OpenStore {
+public:
+    explicit OpenStore(const RunningHost& host)
+        : folder_(host::StateFolder::open(host.state()).value()),
+          database_(host.state() + "/host.sqlite",
+                    host::ensureStoreKey({folder_, {}, systemRandom()}, host::StoreKeyRequest::File, {})
+                        .value()
+                        .keys.pageKey.copy()),
+          store_(host::Store::open(database_, host::Store::Access::readWrite).value())
+    {
+    }
+
+    std::int64_t count(host::Sql query) { return store_->queryInteger(query).value(); }
+
+    // Gives back what was there.
+    std::string change(std::string_view key, std::string_view value)
+    {
+        const std::string before = host::readMetaText(*store_, key).value().value();
+        host::writeMetaText(*store_, key, value).value();
+        return before;
+    }
+
+private:
+    host::StateFolder folder_;
+    host::Database database_;
+    std::unique_ptr<host::Store> store_;
+};
+
+// The practice agent would go on with whatever reached it.
+TEST(Storage, SendsNothingWhileItsWitnessesAreNotAsTheHostLeftThem)
+{
+    RunningHost host;
+    host.serve();
+    ASSERT_THAT(host.start(R"("practice":true,"provider":"claude","data":"Hello")"), HasSubstr(R"("ok":true)"));
+    OpenStore store(host);
+    struct Case {
+        std::string_view ready;
+        std::string_view command;
+        std::string_view witness;
+    };
+    const Case cases[] = {
+        {R"("practice-request-3")", R"("op":"session.approve","provider_request_id":"practice-request-3")",
+         "reservation-witness/v1"},
+        {R"("practice-request-8")", R"("op":"session.answer","provider_request_id":"practice-request-8","data":"Voice")",
+         "reservation-witness/v1"},
+        {R"("session_state":"idle")", R"("op":"session.message","data":"More")", "command-phase-witness/v1"},
+    };
+    for (const auto& [ready, command, witness] : cases) {
+        host.statusUntil(ready);
+        const std::string history = host.history();
+        const std::string before = store.change(witness, "9:" + std::string(64, '0'));
+        expectNothingCameOfIt(host, "refused", host.tellAs("refused", command), "CorruptStorage");
+        EXPECT_EQ(host.history(), history);
+        store.change(witness, before);
+        EXPECT_THAT(host.tell(command), HasSubstr(R"("state":"dispatched")"));
+    }
+    host.activityUntil("practice-result-14"); // it numbers all that it says
+}
+
+// Whoever finds out how an agent ended, and however often the host starts again.
+TEST(Storage, KeepsOneEndOfEachRun)
+{
+    struct Case {
+        std::string_view script; // once it has something to do
+        std::string_view endedBy;
+        std::vector<std::size_t> killed = {}; // while no host runs: the guardian, the agent
+    };
+    const Case cases[] = {
+        {"exit 3", "exit_error"},
+        {"die 9", "signal"},
+        {"< \"never\"", "signal", {1}},
+        {"< \"never\"", "host_stopped", {0, 1}},
+    };
+    RunningHost host;
+    host.serve();
+    const auto status = [&] { return host.statusUntil(R"("state":"ended")"); };
+    std::vector<std::pair<std::string, std::string>> ends; // targets and what is known of them
+    for (const Case& example : cases) {
+        ASSERT_THAT(host.startAcp(fmt::format("{}< \"session/prompt\"\n{}", RunningHost::acpOpening(), example.script),
+                                  R"(,"data":"Go")"),
+                    HasSubstr(R"("ok":true)"));
+        host.activityUntil("Go");
+        if (!example.killed.empty()) {
+            const auto processes = host.agents();
+            host.crash();
+            for (const std::size_t process : example.killed)
+                ::kill(processes.at(process), SIGKILL);
+            host.serve();
+        }
+        ends.emplace_back(host.target, status());
+        EXPECT_THAT(ends.back().second, HasSubstr(fmt::format(R"("ended_by":"{}")", example.endedBy)));
+    }
+    host.crash();
+    host.serve();
+    for (const auto& [target, known] : ends) {
+        host.target = target;
+        EXPECT_EQ(status(), known);
+    }
+    OpenStore store(host);
+    EXPECT_EQ(store.count("SELECT count(*) FROM events WHERE kind='lifecycle'"), std::ssize(cases));
+    EXPECT_EQ(store.count("SELECT count(*) FROM sessions WHERE state='ended'"), std::ssize(cases));
+}
+
+} // namespace
+} // namespace korvo
