@@ -1,3 +1,4 @@
+#include "tests/testing/AgentScripts.h"
 #include "tests/testing/RunningHost.h"
 
 #include <csignal>
@@ -58,29 +59,60 @@ std::string newestEvent(RunningHost& host)
     return testing::memberOf(host.statusUntil("cursor"), "cursor");
 }
 
-TEST(Recovery, GoesOnInTheMiddleOfASentence)
+// The daemon is killed again and again, whenever something new was stored, and the same processes run on.
+void crashWhileItCounts(RunningHost& host, int most)
+{
+    const auto agents = host.agents();
+    ASSERT_THAT(agents, Not(IsEmpty()));
+    const std::string last = fmt::format("#{};", most);
+    for (int crash = 0; crash < 5; ++crash) {
+        const std::string seen = newestEvent(host);
+        waitUntil([&] { return newestEvent(host) != seen || host.history().contains(last); });
+        host.crash();
+        host.serve();
+        EXPECT_EQ(host.agents(), agents);
+    }
+    waitUntil([&] { return host.history().contains(last); });
+    std::vector<int> all(static_cast<std::size_t>(most));
+    std::iota(all.begin(), all.end(), 1);
+    EXPECT_EQ(numbersIn(host.history()), all);
+}
+
+TEST(Recovery, GoesOnInTheMiddleOfATurn)
 {
     constexpr int most = 3000;
     RunningHost host;
     host.serve();
     ASSERT_THAT(host.startAcp(counter(most), R"(,"data":"Count")"), HasSubstr(R"("ok":true)"));
-    const auto agents = host.agents();
-    ASSERT_THAT(agents, Not(IsEmpty()));
-    for (int crash = 0; crash < 5; ++crash) {
-        const std::string seen = newestEvent(host);
-        waitUntil([&] { return newestEvent(host) != seen || host.history().contains("Remove it"); });
-        host.crash();
-        host.serve();
-        EXPECT_EQ(host.agents(), agents);
-    }
+    crashWhileItCounts(host, most);
     host.statusUntil(R"("waiting_input")");
-    std::vector<int> all(most);
-    std::iota(all.begin(), all.end(), 1);
-    EXPECT_EQ(numbersIn(host.history()), all);
-
     EXPECT_THAT(host.tell(R"("op":"session.approve","provider_request_id":"n:7")"), HasSubstr(R"("dispatched")"));
     host.statusUntil(R"("idle")");
     EXPECT_THAT(host.tell(R"("op":"session.message","data":"And now?")"), HasSubstr(R"("dispatched")"));
+}
+
+TEST(Recovery, GoesOnInTheMiddleOfASentence)
+{
+    constexpr int most = 3000;
+    RunningHost host;
+    const std::string program = host.project() + "/claude";
+    testing::putClaudeCode(program, fmt::format(R"(<< "type":"user"
+        > {{"type":"stream_event","session_id":"s","uuid":"u1","event":{{"type":"message_start","message":{{"id":"m","role":"assistant","model":"x","content":[]}}}}}}
+        > {{"type":"stream_event","session_id":"s","uuid":"u2","event":{{"type":"content_block_start","index":0,"content_block":{{"type":"text","text":""}}}}}}
+        repeat {}
+        > {{"type":"stream_event","session_id":"s","uuid":"w${{count}}","event":{{"type":"content_block_delta","index":0,"delta":{{"type":"text_delta","text":"#${{count}};"}}}}}}
+        end
+        > {{"type":"stream_event","session_id":"s","uuid":"u3","event":{{"type":"content_block_stop","index":0}}}}
+        > {{"type":"stream_event","session_id":"s","uuid":"u4","event":{{"type":"message_stop"}}}}
+        > {{"type":"result","subtype":"success","session_id":"s","uuid":"u5","is_error":false,"result":"done","num_turns":1}}
+        )",
+                                                most));
+    host.serve();
+    ASSERT_THAT(host.start(fmt::format(R"("provider":"claude","executable":"{}","project":"{}","data":"Count")", program,
+                                       host.project())),
+                HasSubstr(R"("ok":true)"));
+    crashWhileItCounts(host, most);
+    host.statusUntil(R"("idle_outcome":"finished")");
 }
 
 TEST(Recovery, EndsAllThatAgentsStartedWhenTheHostIsStopped)

@@ -24,6 +24,12 @@ constexpr Sql selectRun =
     "r.incarnation=s.incarnation JOIN provider_sessions p ON p.session=s.id WHERE s.id=?1 AND s.incarnation=?2 AND "
     "s.state='running'";
 
+// The agent has got the refusals of earlier turns, or it would still be at them. Nobody knows of later ones, and hearing
+// one twice does no harm.
+constexpr Sql selectToldRefusal =
+    "SELECT COALESCE(MAX(rowid),0) FROM provider_requests WHERE session=? AND incarnation=? AND state='refused' AND turn "
+    "NOT IN ('',?)";
+
 constexpr std::size_t longestName = 64; // of a turn and of a permission mode
 constexpr std::size_t longestVersion = 40;
 constexpr std::size_t longestConversation = 256;
@@ -59,6 +65,7 @@ public:
                 stored.begun = TRY(open(RuntimePurpose::Partial, row.columnBlob(8))).text();
         }
         TRY(readPermission());
+        session_->toldRefusal = TRY(store_.queryInteger(selectToldRefusal, id, incarnation, session_->runtime.turn));
         session_->slot.hasParent = TRY(readSessionParent(store_, target_.session)).has_value();
         session_->runtime.items = TRY(readItemMemo(store_, target_));
         // All that belongs to its start is behind it.
