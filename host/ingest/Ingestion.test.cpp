@@ -4,6 +4,8 @@
 #include "host/ingest/TurnMoves.h"
 #include "host/session/testing/QueryPlans.h"
 
+#include <fstream>
+
 // What agents write becomes lasting, each piece once and whole.
 namespace korvo::host {
 namespace {
@@ -173,6 +175,27 @@ TEST_F(IngestedOutput, EndsWithItsAgent)
     EXPECT_EQ(readCheckpointTracker(*store, keys, session).value(), slot.agent->tracker);
 }
 
+
+// Recorded with the program itself: sub-agents that are gone on with, and stopped by the person.
+TEST_F(IngestedOutput, OfSubAgentsEndsWithThem)
+{
+    std::ifstream conversation("host/provider/testing/conversations/claude-real-subagents.txt");
+    int turn = 0;
+    std::string afterTurns;
+    for (std::string said; std::getline(conversation, said);) {
+        std::string failure;
+        if (said.starts_with(R"(> {"type":"user")"))
+            failure = prompt(fmt::format("turn-{}", ++turn));
+        else if (said.starts_with("< "))
+            failure = line(said.substr(2));
+        EXPECT_EQ(failure, "") << said;
+        if (said.contains(R"("type":"result")"))
+            afterTurns += fmt::format("{} {}\n", activity(), phase());
+    }
+    EXPECT_EQ(afterTurns, "idle finished\nidle finished\nwaiting_subagents finished\nidle interrupted\nidle interrupted\n"
+                          "idle finished\n");
+    EXPECT_TRUE(std::ranges::none_of(log, [](const std::string& line) { return line.contains("invalid_transition"); }));
+}
 
 // The screen ends them by itself, the history only by what the host writes.
 class OpenTools : public testing::IngestionTest {
