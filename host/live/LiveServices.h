@@ -37,7 +37,7 @@ struct LiveServices {
 
     // Called after the commit.
     std::function<void(const core::SessionTarget&)> sessionChanged = [](const core::SessionTarget&) {}; // new events
-    std::function<void()> attentionChanged = [] {};
+    std::function<void(const core::SessionTarget&)> attentionChanged = [](const core::SessionTarget&) {};
     std::function<void(std::string_view command)> commandSettled = [](std::string_view) {}; // its receipt is final now
 
     // `LiveSessions` puts these in: what steps a session soon, and where it is stored what became of inputs.

@@ -110,7 +110,7 @@ Result<bool> closeLiveSession(LiveServices& services, LiveSession& session)
     services.processes.remove({target.session, target.incarnation});
     writeExitEventLine(session);
     services.sessionChanged(target);
-    services.attentionChanged();
+    services.attentionChanged(target);
     return true;
 }
 

@@ -191,7 +191,7 @@ protected:
     {
         onLoop([&] {
             insertAttention(*store, session, topic, {key}, 1).value();
-            followers.attentionChanged();
+            followers.attentionChanged(session);
         });
     }
 
@@ -199,7 +199,7 @@ protected:
     {
         onLoop([&] {
             clearAttention(*store, {.resolution = resolution}, {key}).value();
-            followers.attentionChanged();
+            followers.attentionChanged(session);
         });
     }
 
@@ -262,6 +262,31 @@ TEST_F(AttentionFeedTest, KeepsBothEndsOfALongList)
     EXPECT_TRUE(page.contains(R"({"id":873,)") && !page.contains(R"({"id":872,)"));
     EXPECT_EQ(testing::faultOfAttentionPage(page, {.host = host, .scope = session}), "");
     EXPECT_FALSE(page.contains("owner_confirmations"));
+}
+
+TEST_F(AttentionFeedTest, LeavesThoseInPeaceWhoFollowAnotherSession)
+{
+    core::SessionTarget parent, stranger;
+    onLoop([&] {
+        parent = addSession(8);
+        stranger = addSession(9);
+        store->execute("INSERT INTO session_parents(child,parent,parent_incarnation,name,outlive) VALUES(?,?,?,'child',0)",
+                       session.session.text(), parent.session.text(), parent.incarnation.text())
+            .value();
+    });
+    const auto subscribe = [&](LocalClient& client, const core::SessionTarget& scope) {
+        client.call(fmt::format(R"({{"id":"a","op":"attention.subscribe","target":{}}})", textOf(scope)));
+        client.receive();
+    };
+    LocalClient own(path), above(path), elsewhere(path);
+    subscribe(own, session);
+    subscribe(above, parent);
+    subscribe(elsewhere, stranger);
+    ask(1);
+    EXPECT_TRUE(own.receive()->payload.starts_with(R"({"attention":[{"id":1,)"));
+    EXPECT_TRUE(above.receive()->payload.starts_with(R"({"attention":[],)")) << "it may have finished with its child";
+    elsewhere.send(R"({"id":"b","op":"attention.unsubscribe"})");
+    EXPECT_EQ(elsewhere.receive()->payload, R"({"id":"b","ok":true})") << "and no page before it";
 }
 
 TEST_F(AttentionFeedTest, SaysThatTheHostLivesAsOftenAsAsked)

@@ -54,7 +54,8 @@ LiveServices RunningSessions::joined(const Services& services)
             .guardianSecret = &services.store.identity.remoteSecret,
             .workers = &services.workers,
             .sessionChanged = [&followers](const core::SessionTarget& session) { followers.sessionChanged(session); },
-            .attentionChanged = [&followers] { followers.attentionChanged(); },
+            .attentionChanged =
+                [&followers](const core::SessionTarget& session) { followers.attentionChanged(session); },
             .commandSettled =
                 [this](std::string_view command) {
                     starts_.settled(command);

@@ -237,7 +237,7 @@ Result<Answer> SessionCommands::putAside(Call& call, const NewCommand& command)
         TRY(clearAttentionWithContext(store, clearing, putAttentionAside, row, session, incarnation));
         return {};
     }));
-    live().attentionChanged();
+    live().attentionChanged(*command.session);
     return answer;
 }
 

@@ -68,7 +68,7 @@ void publishUpdate(const LiveServices& services, LiveSession& session, ProviderU
     applyProviderUpdate(std::move(update), session.ingested());
     services.sessionChanged(session.slot.target);
     if (attentionChanged)
-        services.attentionChanged();
+        services.attentionChanged(session.slot.target);
 }
 
 } // namespace korvo::host

@@ -258,7 +258,7 @@ Outcome SessionRecovery::recordEnd(const Run& run, ExitStatus exit)
     if (const Outcome forgotten = korvo_host_guardian_forget(run.target.incarnation); !forgotten)
         logDamage(forgotten.error());
     live().sessionChanged(run.target);
-    live().attentionChanged();
+    live().attentionChanged(run.target);
     return {};
 }
 

@@ -42,6 +42,14 @@ void keepBothEnds(std::vector<std::int64_t>& ids, std::size_t most)
 
 } // namespace
 
+// A session's turn is over only when those that it has started are done: then it wants the person, for what they did.
+bool AttentionFeed::covers(const SessionId& session, Store& store) const
+{
+    if (wish_.scope)
+        return isInTreeOf(store, wish_.scope->session, session).value_or(true);
+    return !wish_.by.agent || isInTreeOf(store, wish_.by.agent->session, session).value_or(true);
+}
+
 void AttentionFeed::attentionChanged(std::uint64_t generation)
 {
     generation_ = generation;

@@ -32,6 +32,9 @@ public:
 
     void acknowledge(std::uint64_t attention) { acknowledged_ = attention; }
 
+    // Whether a change in this session may show in a page.
+    bool covers(const SessionId& session, Store& store) const;
+
     void attentionChanged(std::uint64_t generation);
     void confirmationsChanged();
     void overviewMoved(std::int64_t revision, std::uint64_t generation);

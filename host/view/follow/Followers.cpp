@@ -76,11 +76,12 @@ void Followers::sessionChanged(const core::SessionTarget& session)
     wakeThoseWithNews();
 }
 
-void Followers::attentionChanged()
+void Followers::attentionChanged(const core::SessionTarget& session)
 {
     for (auto& [connection, follower] : followers_)
-        if (follower.attention)
+        if (follower.attention && follower.attention->covers(session.session, services_.sources.store))
             follower.attention->attentionChanged(generation());
+    overviewChanged();
     wakeThoseWithNews();
 }
 

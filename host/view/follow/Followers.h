@@ -35,13 +35,13 @@ public:
     // Events of the session were stored, or another run of it has begun.
     void sessionChanged(const core::SessionTarget& session);
 
-    // Something began to want the person, or was settled.
-    void attentionChanged();
+    // Something in the session began to want the person, or was settled, and perhaps also in those above it.
+    void attentionChanged(const core::SessionTarget& session);
 
     // The owner is asked for their word, or has given it.
     void confirmationsChanged();
 
-    // Something may have changed that the list of sessions shows. Each of the above says so, too.
+    // Something may have changed that the list of sessions shows. News of a session say so, too.
     void overviewChanged();
 
     // The requests by which clients begin and cease to follow.
