@@ -85,7 +85,8 @@ private:
     {
         const auto provider = valueNamed<ProviderKind>(row.columnText(0));
         const auto agent = valueNamed<AgentKind>(row.columnText(0));
-        if (!provider || !agent || row.columnInteger(2) < 0 || row.columnText(3).size() > longestConversation)
+        const bool isTranslated = agent == AgentKind::Claude || agent == AgentKind::Acp;
+        if (!provider || !isTranslated || row.columnInteger(2) < 0 || row.columnText(3).size() > longestConversation)
             return Error::CorruptStorage;
         SessionSlot& slot = session_->slot;
         slot.target = target_;

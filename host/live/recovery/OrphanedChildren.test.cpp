@@ -1,16 +1,14 @@
 #include "host/live/recovery/OrphanedChildren.h"
 
 #include "base/testing/Program.h"
-#include "base/testing/SeededRandom.h"
-#include "host/live/LiveSessions.h"
-#include "host/session/testing/SessionTest.h"
+#include "host/live/testing/LiveTest.h"
 
 #include <csignal>
 
 namespace korvo::host {
 namespace {
 
-class OrphanedChildren : public testing::SessionTest {
+class OrphanedChildren : public testing::LiveTest {
 protected:
     void run(const core::SessionTarget& session)
     {
@@ -23,23 +21,6 @@ protected:
     bool isEnded(const core::SessionTarget& session) { return sessions.find(session)->slot.killRequested; }
 
     korvo::testing::Program agent{{"/bin/sleep", "1000"}};
-    korvo::testing::SeededRandom random;
-    std::unique_ptr<EventLoop> loop = EventLoop::open(systemClock()).value();
-    const HostId host = target(1).host;
-    const StoreKeyMaterial keys = deriveStoreKeyMaterial(MasterKey());
-    Ingestion ingestion{{*store, keys, random, host, "/state"}};
-    Reservations reservations{*store};
-    SessionProcesses processes;
-    LiveServices services{.loop = *loop,
-                          .clock = systemClock(),
-                          .random = random,
-                          .store = *store,
-                          .durability = database.durability(),
-                          .host = host,
-                          .ingestion = ingestion,
-                          .reservations = reservations,
-                          .processes = processes};
-    LiveSessions sessions{services};
 };
 
 TEST_F(OrphanedChildren, EndWithWhoeverIsAboveThem)

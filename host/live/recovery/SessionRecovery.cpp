@@ -192,6 +192,8 @@ Result<bool> SessionRecovery::takeBack(Run& run)
         (*session)->errorPlace = *place;
         sessions_.add(std::move(*session));
         live().sessionChanged(run.target);
+        if (run.isMissed)
+            live().attentionChanged(run.target);
         return true;
     }
     if (concernsAll(session.error()))
