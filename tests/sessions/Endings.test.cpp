@@ -1,7 +1,6 @@
 #include "tests/testing/AgentScripts.h"
 #include "tests/testing/RunningHost.h"
 
-#include <filesystem>
 #include <gmock/gmock.h>
 
 // How sessions end, and that they go on.
@@ -14,14 +13,14 @@ using testing::memberOf;
 using testing::RunningHost;
 
 // Ends the run in the middle of its first turn, while something else waits. The next run knows of both.
-void expectItGoesOn(RunningHost& host)
+void expectItGoesOn(RunningHost& host, std::string_view more = {})
 {
     host.activityUntil("I work");
     EXPECT_THAT(host.tell(R"("op":"session.message","data":"And then rest")"), HasSubstr(R"("ok":true)"));
     EXPECT_THAT(host.tell(R"("op":"session.stop")"), HasSubstr(R"("ok":true)"));
     host.statusUntil(R"("session_state":"ended")");
 
-    const std::string resumed = host.tell(R"("op":"session.resume")");
+    const std::string resumed = host.tell(fmt::format(R"("op":"session.resume"{})", more));
     ASSERT_THAT(resumed, HasSubstr(R"("state":"dispatched")"));
     host.target = memberOf(resumed, "target");
     EXPECT_THAT(host.statusUntil(R"("session_state":"idle")"), HasSubstr("And then rest"));
@@ -70,16 +69,15 @@ TEST(Endings, LeaveTheConversationOfAnAcpAgentToTheNextRun)
     host.serve();
     ASSERT_THAT(host.startAcp(std::string(RunningHost::acpOpening()) + says("I work"), R"(,"data":"Work")"),
                 HasSubstr(R"("ok":true)"));
-    // The next run finds this in place of its program.
-    testing::putStandInAgent(host.project() + "/next", R"(< "method":"initialize"
+    const std::string next = host.project() + "/next";
+    testing::putStandInAgent(next, R"(< "method":"initialize"
         take id id
         > {"jsonrpc":"2.0","id":${id},"result":{"protocolVersion":1,"agentCapabilities":{"loadSession":true}}}
         < "method":"session/load","params":{"sessionId":"native"
         take id id
         > {"jsonrpc":"2.0","id":${id},"result":{}}
         )" + says("Here I am again"));
-    std::filesystem::rename(host.project() + "/next", host.project() + "/agent-1");
-    expectItGoesOn(host);
+    expectItGoesOn(host, fmt::format(R"(,"executable":"{}")", next));
 }
 
 TEST(Endings, LeaveTheConversationOfClaudeCodeToTheNextRun)

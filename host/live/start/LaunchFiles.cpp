@@ -102,7 +102,7 @@ Result<std::string> chooseProgram(const LaunchOrder& order, const ExecutablePins
 {
     const DefaultPrograms defaults = DefaultPrograms::find(pins, places);
     std::optional<std::string_view> wanted = order.program;
-    if (order.endedRun && wanted && ::access(order.program->c_str(), X_OK) != 0)
+    if (order.isLastProgram && wanted && ::access(order.program->c_str(), X_OK) != 0)
         wanted.reset();
     const auto program = TRY(resolveProviderExecutable(order.provider, wanted, defaults, places));
     if (!program)

@@ -5,6 +5,7 @@
 #include "host/live/InputDelivery.h"
 #include "host/live/input/AgentLines.h"
 #include "host/platform/Resources.h"
+#include "host/provider/programs/ModelSettings.h"
 #include "host/provider/programs/PermissionModes.h"
 #include "host/provider/programs/SessionStartChecks.h"
 #include "host/request/HostRequest.h"
@@ -147,8 +148,10 @@ Outcome readStart(Call& call, Store& store, const HostId& host, RandomSource& ra
     const auto permission = request.settings ? request.settings->permission : std::nullopt;
     if (!order.isPractice)
         TRY(choosePermission(permission, order));
-    if (request.settings)
+    if (request.settings) {
+        TRY(checkProviderModelSettings(*request.settings, order.provider));
         order.settings = KeptSettings(*request.settings);
+    }
     order.storesDefaults = request.startDefaults;
     return {};
 }
@@ -206,6 +209,9 @@ Outcome readResume(Call& call, Store& store, const HostId& host, RandomSource& r
     TRY(checkPracticeStart(request));
     if (request.settings)
         return Error::ResumeSettingsImmutable;
+    // Neither another account nor a new conversation is what this would give.
+    if (request.accountAction || !request.carryContext.value_or(true))
+        return Error::ResumeNotSupported;
     if (!request.target)
         return Error::InvalidTarget;
     const core::SessionTarget from =
@@ -228,7 +234,8 @@ Outcome readResume(Call& call, Store& store, const HostId& host, RandomSource& r
     order.endedRun = ended.run;
     order.provider = ended.provider;
     order.project = std::move(ended.project);
-    order.program = std::move(ended.program);
+    order.isLastProgram = !request.executable;
+    order.program = request.executable ? std::string(*request.executable) : std::move(ended.program);
     order.conversation = std::move(ended.conversation);
     if (const auto settings = TRY(readSessionSettings(store, from.session, call.arena)))
         order.settings = KeptSettings(*settings);

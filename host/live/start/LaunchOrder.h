@@ -39,6 +39,7 @@ struct LaunchOrder {
 
     std::string project;
     std::optional<std::string> program; // none: the host's own choice
+    bool isLastProgram = false;         // of an ended run: where it's gone, the host's choice stands in for it
     std::vector<std::string> arguments;
     std::optional<KeptSettings> settings; // as the session's own, when it has any
     std::optional<std::string> permission; // the mode to run in; none leaves it to the program

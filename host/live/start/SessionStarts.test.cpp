@@ -4,9 +4,11 @@
 #include "base/testing/StandInAgent.h"
 #include "host/live/SessionControl.h"
 #include "host/platform/Processes.h"
+#include "host/process/guardian/GuardianHandles.h"
 #include "host/process/testing/GuardedHost.h"
 #include "host/request/Reply.h"
 #include "host/request/testing/TestCall.h"
+#include "host/session/RuntimeSync.h"
 #include "host/session/testing/SessionTest.h"
 
 #include <filesystem>
@@ -35,7 +37,11 @@ public:
 
 class SessionStartsTest : public testing::SessionTest {
 protected:
-    SessionStartsTest() { korvo::testing::putStandInAgent(program, ""); }
+    SessionStartsTest()
+    {
+        korvo::testing::putStandInAgent(program, "exit 3");
+        bumpProviderAuthorityEpoch(*store).value(); // as each start of a daemon does
+    }
 
     ~SessionStartsTest() override
     {
@@ -125,9 +131,13 @@ TEST_F(SessionStartsTest, LeaveNothingWhenTheStoreRefusesToWriteThemDown)
         store->runScript("DROP TRIGGER refuses").value();
         EXPECT_EQ(everything(), before) << table;
         EXPECT_TRUE(std::filesystem::is_empty(state + "/assets"));
-        until([] { return processesBelow(::getpid()).empty(); });
+        until([] {
+            korvo_host_spawn_reap_cancelled();
+            return processesBelow(::getpid()).empty();
+        });
     }
     EXPECT_EQ(sessions.count(), 0u);
+    EXPECT_THAT(start(acp()), HasSubstr(R"("ok":true)")) << "nothing else is in the way";
 }
 
 TEST_F(SessionStartsTest, AreRefusedByNameBeforeAnythingRuns)
@@ -155,6 +165,7 @@ TEST_F(SessionStartsTest, AreRefusedByNameBeforeAnythingRuns)
         {acp(R"(,"data":"")"), "EmptyInput"},
         {acp(fmt::format(R"(,"data":"{}")", std::string(65'536, 'x'))), R"("InputLimit","not_dispatched":true,"detail":{"limit":65536,"size":65)"},
         {acp(R"(,"settings":{"permission":"plan"})"), "UnsupportedPermissionMode"},
+        {acp(R"(,"settings":{"model":"m"})"), "UnsupportedProviderSettings"},
         {fmt::format(R"("provider":"claude","project":"{}","settings":{{"permission":"bypassPermissions"}})", project),
          "PermissionConfirmationRequired"},
         {fmt::format(R"("provider":"codex","project":"{}")", project),

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "host/request/SessionMembers.h"
+
+namespace korvo::host {
+
+// Whether an agent of this kind can be given these settings. `InvalidProviderSettings` for what is no name at all,
+// `UnsupportedProviderSettings` for what this kind doesn't know.
+Outcome checkProviderModelSettings(const ProviderSettings& settings, ProviderKind provider);
+
+} // namespace korvo::host
