@@ -39,6 +39,12 @@ Phase phaseOf(const LiveSession& session)
     return session.runtime.isStopping ? Phase::Stopping : Phase::Running;
 }
 
+// What was said to the agent is stored before its answer to that.
+bool awaitsSettlement(const LiveSession& session)
+{
+    return session.delivery && session.delivery->isDone();
+}
+
 // What an agent still says is of no use once it has been given up or never ran.
 bool hasNothingToSay(const LiveSession& session)
 {
@@ -367,6 +373,10 @@ void LiveSessions::readOutput(std::span<Place* const> few)
         place->isTalking = false;
         if (!place->session->connection || services_.loop.now() < place->notBefore)
             continue;
+        if (awaitsSettlement(*place->session)) {
+            place->wasHeldUp = true; // it is stepped again when that has been done
+            continue;
+        }
         places.push_back(place);
         outputs.push_back({place->session.get()});
     }

@@ -189,6 +189,44 @@ TEST_F(AgentInput, ArrivesAsALineAndIsTold)
     EXPECT_EQ(heard(agent), "");
 }
 
+TEST_F(AgentInput, OfAnotherAgentNamesItsSender)
+{
+    const Agent parent = start(1);
+    const Agent child = start(2);
+    const Agent stranger = start(3);
+    store->execute("INSERT INTO session_parents(child,parent,parent_incarnation,name,outlive) VALUES(?,?,?,'child',0)",
+                   child.session.session.text(), parent.session.session.text(), parent.session.incarnation.text())
+        .value();
+    const auto begunBy = [&](const Agent& agent, std::string_view origin) {
+        const std::string id = agent.session.session.text();
+        store->execute("INSERT INTO session_origins(session,origin,root) VALUES(?1,?2,?1)", id, origin).value();
+    };
+    begunBy(parent, "human");
+    begunBy(child, "agent");
+    begunBy(stranger, "human");
+    requester.agent = AgentIdentity{parent.session.session, parent.session.incarnation};
+
+    const std::string before = everything();
+    say(child, "c1", " ");
+    EXPECT_EQ(reply("c1"), "InputLimit");
+    say(child, "c2", std::string(16'300, 'x'));
+    EXPECT_EQ(reply("c2"), "InputLimit") << "with the words around it";
+    EXPECT_EQ(everything(), before);
+
+    say(child, "c3", "Look there");
+    EXPECT_EQ(reply("c3"), "dispatched");
+    EXPECT_EQ(rows("SELECT request=?,session,outcome FROM grant_decisions ORDER BY sequence", queuedTaskId("c3")),
+              fmt::format("0|{0}|delivered\n1|{0}|delivered", parent.session.session.text()));
+    std::string line;
+    until([&] { return (line += heard(child)).contains('\n'); });
+    EXPECT_THAT(line, HasSubstr(fmt::format(R"(\"sender\":\"{}\")", parent.session.session.text())));
+    EXPECT_THAT(line, HasSubstr("Look there"));
+
+    say(stranger, "c4");
+    EXPECT_EQ(reply("c4"), "GrantRefused");
+    EXPECT_EQ(heard(stranger), "");
+}
+
 TEST_F(AgentInput, WaitsForTheDisk)
 {
     const Agent agent = start();
@@ -280,6 +318,25 @@ TEST_F(AgentInput, BeginsWithTheStartsOwnPrompt)
     until([&] { return states() == "begin|dispatched"; });
     EXPECT_THAT(heard(agent), HasSubstr("Clean up"));
     EXPECT_EQ(rows("SELECT phase,turn_id FROM provider_sessions"), "working|begin");
+}
+
+TEST_F(AgentInput, IsToldBeforeItsAnswer)
+{
+    const Agent agent = start();
+    say(agent, "c1");
+    std::string line;
+    until([&] { return !(line += heard(agent)).empty(); });
+    int failures = 1; // of the commit that tells it
+    const auto fail = [](void* left) { return (*static_cast<int*>(left))-- > 0 ? 1 : 0; };
+    sqlite3_commit_hook(store->handle(), fail, &failures);
+    write(agent, R"({"type":"assistant","session_id":"native","uuid":"a","message":{"id":"m","role":"assistant",)"
+                 R"("content":[{"type":"text","text":"I look"}]}})");
+    until([&] {
+        clock.advance(10);
+        return rows("SELECT COUNT(*) FROM search_messages") == "2";
+    });
+    sqlite3_commit_hook(store->handle(), nullptr, nullptr);
+    EXPECT_EQ(rows("SELECT text FROM search_messages ORDER BY rowid"), "hello\nI look");
 }
 
 TEST_F(AgentInput, GoesOnOnceAnEarlierOneIsKnownToHaveArrived)
