@@ -1,9 +1,6 @@
-#include "host/store/Database.h"
 #include "host/store/Meta.h"
-#include "host/store/Store.h"
-#include "host/store/StoreKeyCreation.h"
 #include "tests/testing/AgentScripts.h"
-#include "tests/testing/RunningHost.h"
+#include "tests/testing/OpenStore.h"
 
 #include <csignal>
 #include <filesystem>
@@ -16,6 +13,7 @@ namespace {
 
 using ::testing::HasSubstr;
 using ::testing::Not;
+using testing::OpenStore;
 using testing::RunningHost;
 using testing::TemporaryFolder;
 
@@ -56,34 +54,12 @@ TEST(Storage, SendsAMessageOnceOrNotAtAllWhenTheDiskIsFull)
     EXPECT_THAT(host.history(), Not(HasSubstr(fmt::format("Hello {}", heard + 1))));
 }
 
-// The store, open beside a host that runs.
-class OpenStore {
-public:
-    explicit OpenStore(const RunningHost& host)
-        : folder_(host::StateFolder::open(host.state()).value()),
-          database_(host.state() + "/host.sqlite",
-                    host::ensureStoreKey({folder_, {}, systemRandom()}, host::StoreKeyRequest::File, {})
-                        .value()
-                        .keys.pageKey.copy()),
-          store_(host::Store::open(database_, host::Store::Access::readWrite).value())
-    {
-    }
-
-    std::int64_t count(host::Sql query) { return store_->queryInteger(query).value(); }
-
-    // Gives back what was there.
-    std::string change(std::string_view key, std::string_view value)
-    {
-        const std::string before = host::readMetaText(*store_, key).value().value();
-        host::writeMetaText(*store_, key, value).value();
-        return before;
-    }
-
-private:
-    host::StateFolder folder_;
-    host::Database database_;
-    std::unique_ptr<host::Store> store_;
-};
+std::string exchangeMeta(OpenStore& store, std::string_view key, std::string_view value)
+{
+    const std::string before = host::readMetaText(*store, key).value().value();
+    host::writeMetaText(*store, key, value).value();
+    return before;
+}
 
 // The practice agent would go on with whatever reached it.
 TEST(Storage, SendsNothingWhileItsWitnessesAreNotAsTheHostLeftThem)
@@ -107,10 +83,10 @@ TEST(Storage, SendsNothingWhileItsWitnessesAreNotAsTheHostLeftThem)
     for (const auto& [ready, command, witness] : cases) {
         host.statusUntil(ready);
         const std::string history = host.history();
-        const std::string before = store.change(witness, "9:" + std::string(64, '0'));
+        const std::string before = exchangeMeta(store, witness, "9:" + std::string(64, '0'));
         expectNothingCameOfIt(host, "refused", host.tellAs("refused", command), "CorruptStorage");
         EXPECT_EQ(host.history(), history);
-        store.change(witness, before);
+        exchangeMeta(store, witness, before);
         EXPECT_THAT(host.tell(command), HasSubstr(R"("state":"dispatched")"));
     }
     host.activityUntil("practice-result-14"); // it numbers all that it says
@@ -156,8 +132,8 @@ TEST(Storage, KeepsOneEndOfEachRun)
         EXPECT_EQ(status(), known);
     }
     OpenStore store(host);
-    EXPECT_EQ(store.count("SELECT count(*) FROM events WHERE kind='lifecycle'"), std::ssize(cases));
-    EXPECT_EQ(store.count("SELECT count(*) FROM sessions WHERE state='ended'"), std::ssize(cases));
+    EXPECT_EQ(store->queryInteger("SELECT count(*) FROM events WHERE kind='lifecycle'").value(), std::ssize(cases));
+    EXPECT_EQ(store->queryInteger("SELECT count(*) FROM sessions WHERE state='ended'").value(), std::ssize(cases));
 }
 
 } // namespace

@@ -13,6 +13,7 @@
 #include "host/request/HostSettings.h"
 #include "host/request/Requester.h"
 #include "host/session/RuntimeSync.h"
+#include "host/session/SessionFamily.h"
 #include "host/store/Store.h"
 
 #include <filesystem>
@@ -187,6 +188,7 @@ Outcome SessionStarts::run(Launch& launch)
     if (!place)
         return Error::SessionLimit;
     const LaunchOrder& order = launch.order;
+    const bool hasParent = TRY(readSessionParent(live().store, order.target.session)).has_value(); // from an earlier run
     const AgentVariables variables = TRY(makeAgentVariables(services_.places, order.target, live().random));
     Spawned spawned = TRY(spawn(launch, variables, *place));
 
@@ -206,6 +208,7 @@ Outcome SessionStarts::run(Launch& launch)
     session->slot.target = order.target;
     session->slot.provider = order.provider;
     session->slot.correlation = order.correlation;
+    session->slot.hasParent = hasParent;
     session->slot.agent.emplace();
     session->slot.agent->unqualified = isUnqualified;
     session->slot.agent->queuedWork = order.endedRun.has_value(); // what waited for the last run
