@@ -71,12 +71,13 @@ Result<InputDelivery> prepareTask(const LiveServices& services, const LiveSessio
                                   const Moment& now)
 {
     const MessageOrigin origin = messageOrigin(task.request);
-    InputDelivery delivery = TRY(prepareHostedPrompt(
-        {.command = task.command, .text = task.text, .composed = origin != MessageOrigin::Person}, session, now));
+    const bool isPersons = origin == MessageOrigin::Person && task.sender.empty();
+    InputDelivery delivery = TRY(
+        prepareHostedPrompt({.command = task.command, .text = task.text, .composed = !isPersons}, session, now));
     if (origin == MessageOrigin::Contact && session.runtime.kind == AgentKind::Acp)
         delivery.line =
             TRY(writeDataPrompt(task.command, session.runtime.conversation, task.text, services.random));
-    delivery.composed = origin != MessageOrigin::Person;
+    delivery.composed = !isPersons;
     return delivery;
 }
 

@@ -1,5 +1,6 @@
 #include "host/live/delivery/SessionCommands.h"
 
+#include "base/JsonWriter.h"
 #include "base/Text.h"
 #include "host/live/LiveSessions.h"
 #include "host/live/delivery/CommitInput.h"
@@ -69,25 +70,39 @@ Outcome checkCanBePutAside(Store& store, std::int64_t id, std::string_view sessi
     return row.columnInteger(1) != 0 ? Error::AttentionAlreadyHandled : Outcome();
 }
 
-// Agents can't talk to each other yet. What one says must never pass for the person's words.
-Error refuseAgentMessage(Call& call, Store& store, const EvaluateGrants& evaluate, const SessionId& receiver)
+// The grant that lets one agent speak to another.
+Result<GrantVerdict> decideAgentMessage(Call& call, Store& store, const EvaluateGrants& evaluate,
+                                        const SessionId& receiver)
 {
     const SessionId& sender = call.requester.agent->session;
-    const auto isInTree = isInTreeOf(store, sender, receiver);
-    if (!isInTree)
-        return isInTree.error();
-    const auto verdict = decideSendGrant(store, evaluate,
-                                         {.sender = sender,
-                                          .id = *call.request.commandId,
-                                          .receiver = receiver,
-                                          .toPerson = !*isInTree,
-                                          .richContent = hasFiles(call.request),
-                                          .deferred = call.request.deliver.has_value()},
-                                         call.detail);
-    if (!verdict)
-        return verdict.error();
-    call.detail.method = methodName(call.request.op);
-    return Error::UnknownOperation;
+    return decideSendGrant(store, evaluate,
+                           {.sender = sender,
+                            .id = *call.request.commandId,
+                            .receiver = receiver,
+                            .toPerson = !TRY(isInTreeOf(store, sender, receiver)),
+                            .richContent = hasFiles(call.request),
+                            .deferred = call.request.deliver.has_value()},
+                           call.detail);
+}
+
+// What an agent says names its sender, and never passes for the person's words.
+Result<std::string> agentMessageText(const NewCommand& command, std::string_view text)
+{
+    std::string message;
+    json::Writer writer(message, {.limit = longestQueued, .tooLarge = Error::InputLimit});
+    writer.beginObject()
+        .member("messageId", command.id)
+        .member("sender", command.grant->session)
+        .member("receiver", command.session->session.text())
+        .key("parts")
+        .beginArray()
+        .beginObject()
+        .member("text", text)
+        .endObject()
+        .endArray()
+        .endObject();
+    TRY(writer.finish());
+    return message;
 }
 
 Outcome commit(Call& call, Transaction& change)
@@ -155,7 +170,7 @@ Result<Answer> SessionCommands::run(Call& call, NewCommand& command)
     };
     TRY(checkAgentControlGrant(call, live().store, evaluate, target));
     if (call.requester.agent && command.op == Method::SessionMessage)
-        return refuseAgentMessage(call, live().store, evaluate, target.session);
+        return messageFromAgent(call, command, TRY(decideAgentMessage(call, live().store, evaluate, target.session)));
     if (command.op == Method::SessionUnqueue)
         return withdraw(call, command);
     if (command.op == Method::AttentionHandled)
@@ -184,6 +199,16 @@ Result<Answer> SessionCommands::message(Call& call, const NewCommand& command, L
     return replies_.wait(call, command.id);
 }
 
+Result<Answer> SessionCommands::messageFromAgent(Call& call, NewCommand& command, const GrantVerdict& verdict)
+{
+    LiveSession* const session = services_.sessions.find(*command.session);
+    if (!session)
+        return Error::SessionEnded;
+    const std::string sender = call.requester.agent->session.text();
+    command.grant = GrantCover{sender, verdict.grant, verdict.rule};
+    return enqueue(call, command, *session);
+}
+
 Result<Answer> SessionCommands::enqueue(Call& call, const NewCommand& command, LiveSession& session)
 {
     if (messageOrigin(command.id) != MessageOrigin::Person)
@@ -191,8 +216,14 @@ Result<Answer> SessionCommands::enqueue(Call& call, const NewCommand& command, L
     if (!session.slot.agent)
         return Error::QueuedDeliveryUnsupported;
     TRY(checkQueuedText(call.request));
+    std::string text(*call.request.data);
+    if (command.grant) {
+        if (!TRY(readSessionParent(live().store, session.slot.target.session)))
+            return Error::GrantRefused; // only a person speaks to what a person has started
+        text = TRY(agentMessageText(command, text));
+    }
     auto change = TRY(Transaction::begin(live().store));
-    TRY(enqueueTask(live().store, command, *call.request.data, false));
+    TRY(enqueueTask(live().store, command, text, false));
     TRY(commit(call, change));
     session.slot.agent->queuedWork = true;
     services_.sessions.wake(session);

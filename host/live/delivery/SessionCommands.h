@@ -7,6 +7,7 @@
 
 namespace korvo::host {
 
+struct GrantVerdict;
 struct InputServices;
 struct LiveServices;
 struct LiveSession;
@@ -43,6 +44,7 @@ public:
 private:
     Result<Answer> run(Call& call, NewCommand& command);
     Result<Answer> message(Call& call, const NewCommand& command, LiveSession& session);
+    Result<Answer> messageFromAgent(Call& call, NewCommand& command, const GrantVerdict& verdict);
     Result<Answer> enqueue(Call& call, const NewCommand& command, LiveSession& session);
     Result<Answer> withdraw(Call& call, const NewCommand& command);
     Result<Answer> putAside(Call& call, const NewCommand& command);

@@ -373,7 +373,7 @@ TEST_F(AgentInput, IsNoAgentsToGive)
     say(agent, "c1");
     EXPECT_EQ(replies.at("c1"), "GrantRefused");
     say(other, "c2");
-    EXPECT_EQ(replies.at("c2"), "UnknownOperation");
+    EXPECT_EQ(replies.at("c2"), "GrantRefused") << "it has no parent";
     EXPECT_EQ(states() + heard(agent) + heard(other), "");
 }
 
