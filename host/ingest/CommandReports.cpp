@@ -3,13 +3,10 @@
 #include "host/provider/Members.h"
 #include "host/store/Meta.h"
 
-#include <algorithm>
-
 namespace korvo::host {
 namespace {
 
 constexpr std::size_t mostCommands = 128;
-constexpr std::size_t longestName = 64;
 constexpr std::size_t longestDescription = 512;
 constexpr std::size_t longestHint = 256;
 
@@ -22,14 +19,6 @@ struct StoredCatalogue {
 constexpr auto members(Record<StoredCatalogue>)
 {
     return record(required("source", &StoredCatalogue::source), required("commands", &StoredCatalogue::commands));
-}
-
-bool isCommandName(std::string_view name)
-{
-    const auto fits = [](char character) {
-        return std::isalnum(static_cast<unsigned char>(character)) != 0 || std::string_view("-.:_").contains(character);
-    };
-    return !name.empty() && name.size() <= longestName && std::ranges::all_of(name, fits);
 }
 
 Result<CatalogueCommand> readCommand(const json::Value& entry)

@@ -26,8 +26,6 @@ constexpr Sql selectAnswer =
 constexpr Sql settleRequestRow = "UPDATE provider_requests SET state=? WHERE session=? AND incarnation=? AND id=? AND "
                                  "command_id=? AND state='uncertain'";
 
-constexpr std::string_view unknownReason = "The original host review reason is unavailable.";
-
 // Why the host doesn't pass a request on, for programs and for people.
 struct Decline {
     std::string_view name;
@@ -178,7 +176,7 @@ Outcome OpenRequests::raiseAttention(std::int64_t sequence)
 Outcome OpenRequests::keepReview(const ProviderRecord& approval)
 {
     TRY(store_.execute(insertReview, id_, incarnation_, *approval.requestId, approval.name.value_or(""),
-                       approval.riskReason.value_or(unknownReason)));
+                       approval.riskReason.value_or(unknownRiskReason)));
     return {};
 }
 

@@ -10,15 +10,6 @@ namespace {
 
 constexpr std::size_t mostCommands = 128;
 
-bool isCommandName(std::string_view name)
-{
-    const auto fits = [](char character) {
-        const char low = lowered(character);
-        return (low >= 'a' && low <= 'z') || (low >= '0' && low <= '9') || std::string_view("-.:_").contains(low);
-    };
-    return !name.empty() && name.size() <= 64 && std::ranges::all_of(name, fits);
-}
-
 std::string_view description(const json::Value* text, std::size_t longest)
 {
     constexpr std::string_view blanks = " \t\r\n";
@@ -29,6 +20,15 @@ std::string_view description(const json::Value* text, std::size_t longest)
 }
 
 } // namespace
+
+bool isCommandName(std::string_view name)
+{
+    const auto fits = [](char character) {
+        const char low = lowered(character);
+        return (low >= 'a' && low <= 'z') || (low >= '0' && low <= '9') || std::string_view("-.:_").contains(low);
+    };
+    return !name.empty() && name.size() <= 64 && std::ranges::all_of(name, fits);
+}
 
 void CommandCatalogue::add(const json::Value& entry)
 {

@@ -22,6 +22,9 @@ constexpr auto members(Record<CatalogueCommand>)
                   required("hint", &CatalogueCommand::hint));
 }
 
+// Without its slash: 1 to 64 letters, digits and "-.:_".
+bool isCommandName(std::string_view name);
+
 // Agents are careless here: an entry that is malformed, repeated or one too many is passed over.
 class CommandCatalogue {
 public:

@@ -1,5 +1,6 @@
 #include "host/view/AttentionItems.h"
 
+#include "host/ingest/requests/RequestRecords.h"
 #include "host/store/Store.h"
 #include "host/view/SessionRequests.h"
 
@@ -23,8 +24,6 @@ constexpr Sql selectItem =
     "commands c ON c.id=r.command_id LEFT JOIN grant_reviews g ON g.session=a.session AND g.incarnation=a.incarnation "
     "AND g.request=i.request_id LEFT JOIN session_origins o ON o.session=a.session LEFT JOIN sessions t ON t.id=o.root "
     "WHERE a.id=? AND a.handled=0";
-
-constexpr std::int64_t approvableOutside = 2;
 
 Result<std::vector<std::int64_t>> idsOf(StoreStatement rows)
 {
@@ -70,8 +69,9 @@ Result<std::optional<AttentionItem>> AttentionItems::read(std::int64_t id)
                              .summary = textIn(row, 8),
                              .risk = textIn(row, 9)};
         if (item->risk) {
-            item->approvable = row.columnInteger(10) != 0;
-            item->outsideApprovable = row.columnInteger(10) == approvableOutside;
+            const auto from = static_cast<Approvable>(row.columnInteger(10));
+            item->approvable = from != Approvable::Nowhere;
+            item->outsideApprovable = from == Approvable::FromOutside;
         }
         if (item->kind == "approval")
             item->riskReason = textIn(row, 11).value_or(std::string(unknownRiskReason));

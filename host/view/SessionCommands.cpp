@@ -2,6 +2,7 @@
 
 #include "base/FileDescriptor.h"
 #include "base/Text.h"
+#include "host/provider/CommandCatalogue.h"
 #include "host/view/ProjectFiles.h"
 
 #include <dirent.h>
@@ -11,7 +12,6 @@ namespace korvo::host {
 namespace {
 
 constexpr std::size_t readOfFile = 2'048;
-constexpr std::size_t longestName = 64;
 constexpr std::size_t longestDescription = 80;
 constexpr std::string_view skillFile = "SKILL.md";
 constexpr std::string_view commandEnding = ".md";
@@ -50,15 +50,6 @@ std::string_view unquoted(std::string_view text)
 std::string_view withoutSlash(std::string_view name)
 {
     return name.starts_with('/') ? name.substr(1) : name;
-}
-
-bool isCommandName(std::string_view name)
-{
-    const auto isAllowed = [](char c) {
-        return (lowered(c) >= 'a' && lowered(c) <= 'z') || (c >= '0' && c <= '9') || c == '-' || c == '.' || c == ':' ||
-               c == '_';
-    };
-    return !name.empty() && name.size() <= longestName && std::ranges::all_of(name, isAllowed);
 }
 
 bool isPlainText(std::string_view text)

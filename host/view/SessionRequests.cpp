@@ -1,6 +1,7 @@
 #include "host/view/SessionRequests.h"
 
 #include "host/ingest/requests/ReadableInputs.h"
+#include "host/ingest/requests/RequestRecords.h"
 #include "host/store/Store.h"
 
 namespace korvo::host {

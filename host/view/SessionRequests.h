@@ -30,7 +30,4 @@ struct WaitingRequest {
 Result<std::vector<WaitingRequest>> readWaitingRequests(Store& store, std::string_view session,
                                                         std::string_view incarnation);
 
-// What is said of an approval's risk when no reason was kept.
-inline constexpr std::string_view unknownRiskReason = "The original host review reason is unavailable.";
-
 } // namespace korvo::host

@@ -51,6 +51,9 @@ struct StoredRequest {
     std::string actionName;
 };
 
+// What is said of an approval's risk when no reason was kept.
+inline constexpr std::string_view unknownRiskReason = "The original host review reason is unavailable.";
+
 // `CorruptStorage` for a row that makes no sense.
 Result<std::optional<StoredRequest>> readProviderRequest(Store& store, const core::SessionTarget& session,
                                                          std::string_view id);
