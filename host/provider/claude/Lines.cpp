@@ -43,10 +43,11 @@ Result<ToolStatus> endedTaskStatus(std::string_view word)
     return Error::UnsupportedProviderVariant;
 }
 
-// Whether Claude Code tells its model that it was interrupted, as if the person had written that.
-bool tellsOfInterrupt(std::string_view text)
+// Whether Claude Code tells its model of an interrupt or of a command's output, as if the person had written that.
+bool isOwnNote(std::string_view text)
 {
-    return text.starts_with("[Request interrupted by user") && text.ends_with(']');
+    return (text.starts_with("[Request interrupted by user") && text.ends_with(']')) ||
+           text.starts_with("<local-command-");
 }
 
 Outcome checkTaskUsage(const json::Value& usage)
@@ -202,6 +203,9 @@ private:
         if (isAssistant) {
             readUsage(message);
             record_.messageId = TRY(requiredIdentifier(message, "id"));
+            // What no model said is told again under another id once the conversation has been summed up.
+            if (record_.eventId && TRY(optionalString(message, "model")) == "<synthetic>")
+                record_.messageId = record_.eventId;
         } else {
             const auto id = TRY(optionalIdentifier(message, "id"));
             record_.messageId = id ? id : record_.eventId;
@@ -235,7 +239,7 @@ private:
     Outcome addContent(ProviderRecord record)
     {
         if (record.kind == ProviderRecordKind::Message && record.role == MessageRole::User &&
-            tellsOfInterrupt(record.text.value_or("")))
+            isOwnNote(record.text.value_or("")))
             record.origin = RecordOrigin::Background;
         return records_.add(record);
     }
