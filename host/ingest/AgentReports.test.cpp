@@ -180,6 +180,20 @@ TEST_F(ClaudeReports, OfItsSubAgentsAndTasks)
     EXPECT_TRUE(update.attentionChanged);
 }
 
+TEST_F(ClaudeReports, OfTasksWhoseEndsMayHaveBeenLost)
+{
+    ASSERT_EQ(line(R"({"type":"assistant","session_id":"s1","uuid":"u0","message":{"id":"m","role":"assistant",)"
+                   R"("content":[{"type":"tool_use","id":"b1","name":"Bash","input":{"command":"make"}}]}})"),
+              "");
+    ASSERT_EQ(line(R"({"type":"system","subtype":"task_started","session_id":"s1","uuid":"u1","task_id":"k1",)"
+                   R"("tool_use_id":"b1","description":"make","is_backgrounded":true})"),
+              "");
+    hostRecord("gap", {.kind = ProviderRecordKind::Status, .name = "stream_gap"});
+    EXPECT_EQ(activity(), "uncertain");
+    endTurn();
+    EXPECT_EQ(activity(), "idle");
+}
+
 TEST_F(ClaudeReports, AndOfSubAgentsWithTheirOwnConversation)
 {
     const auto tell = [&](std::string_view what) {

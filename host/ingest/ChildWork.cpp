@@ -1,6 +1,7 @@
 #include "host/ingest/ChildWork.h"
 
 #include "base/Text.h"
+#include "host/ingest/TurnMoves.h"
 #include "host/provider/claude/Words.h"
 #include "host/session/SessionTransitions.h"
 
@@ -39,6 +40,11 @@ bool isSubAgentTurn(const ProviderRecord& record)
     return record.kind == ProviderRecordKind::Status && record.name == "subAgentTurn" && record.nativeThread;
 }
 
+bool losesSight(const ProviderRecord& record)
+{
+    return record.name == outputLostRecordName;
+}
+
 class ChildFollower {
 public:
     ChildFollower(Store& store, const core::SessionTarget& session, std::int64_t now, Arena& arena)
@@ -59,6 +65,10 @@ public:
         if (isSubAgentTurn(record))
             return record.text == "started" ? start(*record.nativeThread, "Sub-agent", ChildKind::HarnessSubagent)
                                             : end(*record.nativeThread);
+        if (losesSight(record))
+            return doubtAll();
+        if (endsTurn(record))
+            return endDoubted();
         if (startsSubAgent(record))
             return start(*record.toolId, textIn(record, "description").value_or(*record.name),
                          ChildKind::HarnessSubagent);
@@ -115,6 +125,25 @@ private:
         return applySessionEvent(store_, session_, {.cause = SessionCause::ChildEnded, .child = child}, now_);
     }
 
+    // Their ends may have been lost.
+    Outcome doubtAll()
+    {
+        for (SessionChild& child : children_)
+            if (child.kind != ChildKind::KorvoChild && !std::exchange(child.uncertain, true))
+                TRY(applySessionEvent(store_, session_, {.cause = SessionCause::ChildUncertainty, .child = child}, now_));
+        return {};
+    }
+
+    // A session that has gone on without another word of them doesn't wait for them.
+    Outcome endDoubted()
+    {
+        const auto children = children_; // ending one changes the list
+        for (const SessionChild& child : children)
+            if (child.kind != ChildKind::KorvoChild && child.uncertain)
+                TRY(end(child.id));
+        return {};
+    }
+
     const SessionChild* find(std::string_view id) const
     {
         const auto found = std::ranges::find_if(children_, [&](const SessionChild& child) {
@@ -152,7 +181,8 @@ Outcome followChildWork(Store& store, const core::SessionTarget& session, std::s
                         std::int64_t now)
 {
     const bool concerns = std::ranges::any_of(records, [](const ProviderRecord& record) {
-        return startsSubAgent(record) || taskEvent(record) || endsTool(record) || isSubAgentTurn(record);
+        return startsSubAgent(record) || taskEvent(record) || endsTool(record) || isSubAgentTurn(record) ||
+               losesSight(record) || endsTurn(record);
     });
     if (!concerns)
         return {};
