@@ -1,100 +1,207 @@
-#include "base/testing/Program.h"
-#include "base/testing/TemporaryFolder.h"
-#include "core/records/EventExport.h"
-#include "core/testing/RandomSession.h"
-#include "core/testing/TestProjection.h"
+#include "core/records/provider/ProviderRecord.h"
+#include "host/store/HostStore.h"
+#include "tests/testing/RunningHost.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <csignal>
-#include <fstream>
+#include <map>
 #include <set>
 
-// A client that is killed over and over, in front of what a host has told of a session.
-namespace korvo::core {
+// What agents of a running host say and do, in front of a client that is killed over and over. It has nothing but the C
+// interface and a file of its own.
+namespace korvo {
 namespace {
 
-using testing::builtProgram;
+using ::testing::_;
+using ::testing::AllOf;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Pair;
+using testing::memberOf;
 using testing::Program;
-using testing::TemporaryFolder;
+using testing::RunningHost;
 
-std::string answerTo(std::uint64_t after, std::span<const SessionEvent> events, bool binary)
+constexpr int last = 300;
+
+std::string allNumbers()
 {
-    const ByteVector batch = buildBatch(events);
-    const SessionTarget& target = events.front().target;
-    const std::uint64_t cursor = events.back().sequence;
-    if (!binary)
-        return fmt::format(R"({{"id":"sync","ok":true,"target":{{"host":"{}","session":"{}","incarnation":"{}"}},)"
-                           R"("cursor":{},"has_more":true,"batch_base64":"{}"}})",
-                           target.host.text(), target.session.text(), target.incarnation.text(), cursor,
-                           base64Text(batch));
-    ByteVector page{'K', 'R', 'V', 'F', 1, 0};
-    append(page, target.bytes());
-    appendBigEndian(page, after);
-    appendBigEndian(page, cursor);
-    append(page, batch);
-    return std::string(asText(page));
+    std::string numbers;
+    for (int number = 1; number <= last; ++number)
+        numbers += fmt::format("{},", number);
+    return numbers;
 }
 
-// Pages of up to four events, in both forms that hosts answer in.
-void writeAnswers(const std::string& path, std::span<const SessionEvent> events)
+// Both agents count piece by piece, edit a file, ask to run a command whose end they never tell, and answer to a second
+// message.
+constexpr std::string_view acpAgent = R"(< session/prompt
+    take id id
+    repeat LAST
+    > {"jsonrpc":"2.0","method":"session/update","params":{"sessionId":"native","update":{"sessionUpdate":"agent_message_chunk","content":{"type":"text","text":"${count},"}}}}
+    end
+    > {"jsonrpc":"2.0","method":"session/update","params":{"sessionId":"native","update":{"sessionUpdate":"tool_call","toolCallId":"edit","title":"Edit","kind":"edit","status":"pending","content":[{"type":"diff","path":"/notes","oldText":"old\n","newText":"new\n"}]}}}
+    > {"jsonrpc":"2.0","method":"session/update","params":{"sessionId":"native","update":{"sessionUpdate":"tool_call_update","toolCallId":"edit","status":"completed"}}}
+    > {"jsonrpc":"2.0","method":"session/update","params":{"sessionId":"native","update":{"sessionUpdate":"tool_call","toolCallId":"run","title":"Run","kind":"execute","status":"in_progress","rawInput":{"command":"rm -rf src"}}}}
+    > {"jsonrpc":"2.0","id":7,"method":"session/request_permission","params":{"sessionId":"native","toolCall":{"toolCallId":"run","title":"Run","kind":"execute","rawInput":{"command":"rm -rf src"}},"options":[{"optionId":"yes","name":"Yes","kind":"allow_once"}]}}
+    < "id":7
+    > {"jsonrpc":"2.0","method":"session/update","params":{"sessionId":"native","update":{"sessionUpdate":"agent_message_chunk","content":{"type":"text","text":"It runs."}}}}
+    > {"jsonrpc":"2.0","id":${id},"result":{"stopReason":"end_turn"}}
+    < session/prompt
+    take id id
+    > {"jsonrpc":"2.0","method":"session/update","params":{"sessionId":"native","update":{"sessionUpdate":"agent_message_chunk","content":{"type":"text","text":"Yes."}}}}
+    > {"jsonrpc":"2.0","id":${id},"result":{"stopReason":"end_turn"}}
+)";
+
+constexpr std::string_view claudeAgent = R"(<< "type":"user"
+    > {"type":"system","subtype":"init","session_id":"native","cwd":"/","tools":[],"mcp_servers":[],"model":"m","permissionMode":"manual"}
+    > {"type":"stream_event","uuid":"a","session_id":"native","event":{"type":"message_start","message":{"id":"m1","role":"assistant","model":"m","content":[]}}}
+    > {"type":"stream_event","uuid":"b","session_id":"native","event":{"type":"content_block_start","index":0,"content_block":{"type":"text","text":""}}}
+    repeat LAST
+    > {"type":"stream_event","uuid":"c${count}","session_id":"native","event":{"type":"content_block_delta","index":0,"delta":{"type":"text_delta","text":"${count},"}}}
+    end
+    > {"type":"assistant","uuid":"d","session_id":"native","message":{"id":"m1","role":"assistant","model":"m","content":[{"type":"text","text":"NUMBERS"}]}}
+    > {"type":"stream_event","uuid":"e","session_id":"native","event":{"type":"content_block_stop","index":0}}
+    > {"type":"stream_event","uuid":"f","session_id":"native","event":{"type":"message_stop"}}
+    > {"type":"assistant","uuid":"g","session_id":"native","message":{"id":"m2","role":"assistant","model":"m","content":[{"type":"tool_use","id":"edit","name":"Edit","input":{"file_path":"/notes","old_string":"old\n","new_string":"new\n"}}]}}
+    > {"type":"user","uuid":"h","session_id":"native","message":{"role":"user","content":[{"type":"tool_result","tool_use_id":"edit","content":"Done"}]}}
+    > {"type":"assistant","uuid":"i","session_id":"native","message":{"id":"m3","role":"assistant","model":"m","content":[{"type":"tool_use","id":"run","name":"Bash","input":{"command":"rm -rf src"}}]}}
+    > {"type":"control_request","request_id":"r1","request":{"subtype":"can_use_tool","tool_name":"Bash","tool_use_id":"run","input":{"command":"rm -rf src"}}}
+    << control_response
+    > {"type":"assistant","uuid":"j","session_id":"native","message":{"id":"m4","role":"assistant","model":"m","content":[{"type":"text","text":"It runs."}]}}
+    > {"type":"result","uuid":"k","subtype":"success","is_error":false,"session_id":"native","result":"","num_turns":1}
+    << "type":"user"
+    > {"type":"assistant","uuid":"l","session_id":"native","message":{"id":"m5","role":"assistant","model":"m","content":[{"type":"text","text":"Yes."}]}}
+    > {"type":"result","uuid":"m","subtype":"success","is_error":false,"session_id":"native","result":"","num_turns":1}
+)";
+
+std::string withNumbers(std::string_view script)
 {
-    std::ofstream file(path, std::ios::binary);
-    const auto write = [&](Bytes bytes) { file << asText(bytes); };
-    write(events.front().target.bytes());
-    for (std::uint64_t after = 0; after < events.size(); after += 4) {
-        const auto page = events.subspan(after, std::min<std::size_t>(4, events.size() - after));
-        const std::string answer = answerTo(after, page, after % 8 == 0);
-        for (const std::uint64_t number : {after, std::uint64_t{answer.size()}})
-            write({reinterpret_cast<const Byte*>(&number), sizeof number});
-        write(asBytes(answer));
+    std::string numbered(script);
+    for (const auto& [mark, value] : {std::pair("LAST", std::to_string(last)), {"NUMBERS", allNumbers()}})
+        if (const std::size_t place = numbered.find(mark); place != std::string::npos)
+            numbered.replace(place, std::strlen(mark), value);
+    return numbered;
+}
+
+// What a client lists: an item's id with all that a person may see of it, its text behind a vertical bar.
+struct Items {
+    std::vector<std::pair<std::string, std::string>> shown; // from top to bottom
+    std::map<std::string, std::string> stored;
+
+    bool operator==(const Items&) const = default;
+};
+
+std::string code(std::string_view name, auto value)
+{
+    return fmt::format("{}={} ", name, static_cast<int>(value));
+}
+
+class Records : public ::testing::TestWithParam<std::string> {
+protected:
+    Records()
+    {
+        host.serve();
+        if (GetParam() == "Acp")
+            host.startAcp(std::string(RunningHost::acpOpening()) + withNumbers(acpAgent), R"(,"data":"Go")");
+        else
+            host.startClaude(withNumbers(claudeAgent), R"(,"data":"Go")");
     }
-}
 
-// What the client shows in the end.
-std::string resultOf(Program& client)
-{
-    std::string result;
-    while (const auto line = client.readLine())
-        if (*line != "step")
-            result += *line + "\n";
-    EXPECT_EQ(client.wait(), 0) << client.errors();
-    return result;
-}
-
-TEST(Records, ComeThroughEveryCrashOnce)
-{
-    const RecordEvents events = RandomSession(11).events(300);
-    const TemporaryFolder folder;
-    const std::string answers = folder / "answers";
-    writeAnswers(answers, events.all());
-
-    Program undisturbed({builtProgram("session-client"), answers, folder / "undisturbed"});
-    const std::string expected = resultOf(undisturbed);
-
-    TestProjection projection;
-    projection.reset();
-    ASSERT_EQ(projection.feedAll(events.all()), KORVO_SUCCESS);
-    std::set<std::string> ids;
-    for (const SeenItem& item : projection.visit()) {
-        EXPECT_TRUE(ids.insert(item.id).second);
-        EXPECT_TRUE(expected.contains("\nshown " + item.id + " " + item.text)) << item.id;
+    Program client(const char* database)
+    {
+        return Program({testing::builtProgram("session-client"), host.socket(), hexText(host.session().bytes()),
+                        folder / database});
     }
 
-    // Each time it gets a little further than the time before, and dies somewhere else.
-    for (int steps = 1;; ++steps) {
-        Program client({builtProgram("session-client"), answers, folder / "killed"});
-        std::optional<std::string> line;
-        for (int step = 0; step < steps % 17 + 1 && (line = client.readLine()) == "step"; ++step) {
+    // Each client gets a little further than the one before and dies somewhere else, until one has heard everything.
+    void followAndDie()
+    {
+        for (int steps = 1;; steps *= 2) {
+            Program dying = client("killed");
+            std::optional<std::string> line;
+            for (int step = 0; step < steps && (line = dying.readLine()) == "step"; ++step) {
+            }
+            if (line != "step")
+                return;
+            dying.signal(SIGKILL);
+            EXPECT_EQ(dying.wait(), 128 + SIGKILL);
         }
-        if (line != "step")
-            break;
-        client.signal(SIGKILL);
-        EXPECT_EQ(client.wait(), 128 + SIGKILL);
     }
-    Program last({builtProgram("session-client"), answers, folder / "killed"});
-    EXPECT_EQ(resultOf(last), expected);
+
+    Items follow(const char* database)
+    {
+        Items items;
+        Program last = client(database);
+        while (const auto line = last.readLine()) {
+            const std::size_t id = line->find(' ') + 1;
+            if (line->starts_with("shown "))
+                items.shown.emplace_back(line->substr(id, 64), line->substr(id + 65));
+            if (line->starts_with("stored "))
+                items.stored.emplace(line->substr(id, 64), line->substr(id + 65));
+        }
+        EXPECT_EQ(last.wait(), 0) << last.errors();
+        return items;
+    }
+
+    // The host's index of what was said, each message under the item that it leads to.
+    std::vector<std::pair<std::string, std::string>> searchIndex()
+    {
+        host.stop();
+        const auto state = host::StateFolder::open(host.state()).value();
+        const host::HostStore store = host::openHostStore(state, {}).value();
+        auto rows = store.connection->prepare("SELECT item,text FROM search_messages ORDER BY rowid").value();
+        std::vector<std::pair<std::string, std::string>> messages;
+        while (rows.step().value())
+            messages.emplace_back(rows.columnText(0), rows.columnText(1));
+        return messages;
+    }
+
+    RunningHost host;
+    const testing::TemporaryFolder folder;
+};
+
+TEST_P(Records, ComeThroughEveryCrashOnce)
+{
+    followAndDie();
+    const std::string request = memberOf(host.statusUntil(R"("confirm_label")"), "pending_requests");
+    EXPECT_THAT(host.tell(fmt::format(R"("op":"session.approve","provider_request_id":{},"confirm":"remove")",
+                                      memberOf(request, "id"))),
+                HasSubstr(R"("ok":true)"));
+    followAndDie();
+    host.statusUntil(R"("session_state":"idle")");
+    host.tell(R"("op":"session.message","data":"Well?")");
+    host.activityUntil("Yes.");
+    host.statusUntil(R"("session_state":"idle")");
+    followAndDie();
+
+    const Items items = follow("killed");
+    EXPECT_EQ(items, follow("undisturbed"));
+    std::set<std::string> ids;
+    std::map<std::string, std::string> stored = items.stored;
+    std::vector<std::pair<std::string, std::string>> messages;
+    for (const auto& [id, item] : items.shown) {
+        EXPECT_TRUE(ids.insert(id).second) << "twice: " << item;
+        if (item.starts_with(code("kind", ProviderRecordKind::Message)))
+            messages.emplace_back(id, item.substr(item.rfind('|') + 1));
+        // The history has no use for replies without a request, nor for the state of turns.
+        if (item.starts_with(code("kind", ProviderRecordKind::Control)) || item.contains("name=korvo-turn-state"))
+            continue;
+        EXPECT_EQ(stored[id], item);
+        stored.erase(id);
+    }
+    EXPECT_THAT(stored, IsEmpty());
+    EXPECT_THAT(messages, ElementsAre(Pair(_, "Go"), Pair(_, allNumbers()), Pair(_, "It runs."), Pair(_, "Well?"),
+                                      Pair(_, "Yes.")));
+    EXPECT_THAT(items.shown, Contains(Pair(_, AllOf(HasSubstr(code("tool_status", ToolStatus::Completed)),
+                                                    HasSubstr(R"(-old\n+new\n)")))));
+    EXPECT_THAT(items.shown, Contains(Pair(_, AllOf(HasSubstr(code("tool_status", ToolStatus::Unknown)),
+                                                    HasSubstr("command=rm -rf src")))));
+    EXPECT_EQ(searchIndex(), messages);
 }
+
+INSTANTIATE_TEST_SUITE_P(, Records, ::testing::Values("Acp", "Claude"), [](const auto& agent) { return agent.param; });
 
 } // namespace
-} // namespace korvo::core
+} // namespace korvo

@@ -1,6 +1,7 @@
 #include "tests/testing/RunningHost.h"
 
 #include "base/Text.h"
+#include "tests/testing/AgentScripts.h"
 
 #include <csignal>
 #include <filesystem>
@@ -147,6 +148,13 @@ std::string RunningHost::startAcp(std::string_view script, std::string_view more
     const std::string program = fmt::format("{}/agent-{}", project_, ++agents_);
     putStandInAgent(program, script);
     return start(fmt::format(R"("provider":"acp","executable":"{}","project":"{}"{})", program, project_, more));
+}
+
+std::string RunningHost::startClaude(std::string_view script, std::string_view more)
+{
+    const std::string program = fmt::format("{}/claude-{}", project_, ++agents_);
+    putClaudeCode(program, script);
+    return start(fmt::format(R"("provider":"claude","executable":"{}","project":"{}"{})", program, project_, more));
 }
 
 std::string RunningHost::tell(std::string_view members)

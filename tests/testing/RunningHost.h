@@ -42,6 +42,7 @@ public:
     // Starts a session with an agent that speaks ACP and plays the script. It becomes `target`, the session that the
     // calls here speak of. `more` are further members of the request.
     std::string startAcp(std::string_view script, std::string_view more = {});
+    std::string startClaude(std::string_view script, std::string_view more = {}); // see `putClaudeCode`
     std::string start(std::string_view members); // the same for any agent: R"("practice":true)"
 
     // Sends a command to the session, under an id of its own: R"("op":"session.message","data":"Hi")".

@@ -16,8 +16,10 @@ public:
     explicit Database(const char* path)
     {
         check(sqlite3_open(path, &database_));
+        run("PRAGMA synchronous=OFF"); // what is killed is this program, not the computer
         run("CREATE TABLE IF NOT EXISTS state(name TEXT PRIMARY KEY, value BLOB)");
-        run("CREATE TABLE IF NOT EXISTS item(id BLOB PRIMARY KEY, request TEXT, entry BLOB, metadata BLOB, text BLOB)");
+        run("CREATE TABLE IF NOT EXISTS item(id BLOB PRIMARY KEY, request TEXT, entry BLOB, metadata BLOB, words BLOB, "
+            "text BLOB)");
     }
     ~Database() { sqlite3_close(database_); }
     Database(const Database&) = delete;

@@ -1,19 +1,20 @@
 #include "core/korvo_core.h"
 #include "tests/records/client/Database.h"
+#include "tests/records/client/HostSocket.h"
 
 #include <array>
-#include <cstring>
-#include <fstream>
 #include <memory>
 #include <span>
+#include <string>
 
 // A client made of nothing but the exported C functions and a SQLite file:
 //
-//     session-client ANSWERS DATABASE
+//     session-client SOCKET SESSION DATABASE
 //
-// It follows one session through a host's answers: each page goes through the replica, into the history and to the
-// screen, and all that is stored of it is stored at once. It says "step" wherever it might be killed, and shows in the
-// end what is on the screen and what is in the database.
+// It asks the host for whatever is new of one session, which it is told as the 96 digits of its target. Each page goes
+// through the replica, into the history and to the screen, and all that is stored of it is stored at once. It says
+// "step" wherever it might be killed. When it has everything it lists what is on the screen, from top to bottom, and
+// what is in the database: "shown ID DESCRIPTION|TEXT", "stored ID DESCRIPTION|TEXT".
 
 namespace {
 
@@ -57,6 +58,27 @@ struct State {
     std::unique_ptr<std::uint64_t[]> memory;
 };
 
+// All that a person may see of an item, but for its text: "kind=2 role=0 … turn=command-1 …".
+Bytes describe(const korvo_projection_item& item)
+{
+    const std::pair<const char*, std::int64_t> codes[] = {
+        {"kind", item.kind},       {"role", item.role},           {"phase", item.phase},
+        {"risk", item.risk},       {"step", item.step_state},     {"tool_status", item.tool_status},
+        {"outcome", item.outcome}, {"exit_code", item.exit_code}, {"request_state", item.request_state},
+    };
+    const std::pair<const char*, korvo_text> texts[] = {
+        {"turn", item.turn_id},  {"name", item.name},     {"path", item.path},
+        {"diff", item.diff},     {"output", item.output}, {"command", item.command},
+        {"answer", item.answer}, {"detail", item.detail}, {"risk_reason", item.risk_reason},
+    };
+    std::string words;
+    for (const auto& [name, code] : codes)
+        words.append(name).append("=").append(std::to_string(code)).append(" ");
+    for (const auto& [name, text] : texts)
+        words.append(name).append("=").append(text.bytes, text.length).append(" ");
+    return {words.begin(), words.end()};
+}
+
 class Client {
 public:
     Client(const char* database, const korvo_target& target) : database_(database), target_(target)
@@ -86,15 +108,49 @@ public:
         korvo_replica_deinit(replica_);
     }
 
-    std::uint64_t cursor() const { return cursor_; }
+    // Every other page in the other form of answers.
+    void follow(HostSocket& host, std::string_view session)
+    {
+        const auto id = [&](int number) { return std::string(session.substr(number * 32, 32)); };
+        const std::string target =
+            R"({"host":")" + id(0) + R"(","session":")" + id(1) + R"(","incarnation":")" + id(2) + "\"}";
+        bool binary = cursor_ % 2 == 1;
+        do
+            binary = !binary;
+        while (take(host.ask(R"({"id":"sync","op":"session.sync","after":)" + std::to_string(cursor_) +
+                             R"(,"binary_sync":)" + (binary ? "true" : "false") + R"(,"target":)" + target + "}")));
+    }
 
-    void take(std::span<const std::uint8_t> answer)
+    void show()
+    {
+        const korvo_projection_visitor visitor{
+            .context = nullptr,
+            .turn = [](void*, const korvo_projection_turn*) {},
+            .item = [](void*, const korvo_projection_item* item) {
+                beginLine("shown", item->id, describe(*item));
+            },
+            .text = [](void*, std::uint32_t, const std::uint8_t* text, std::size_t length) { print({text, length}); },
+        };
+        const auto reused = [](void*, std::uint32_t, std::uint64_t, std::uint32_t) {};
+        korvo_projection_changes changes;
+        must(korvo_projection_visit_changes(screen_, {}, &visitor, reused, &changes), "screen");
+        database_.query("SELECT id, words, text FROM item ORDER BY id", {}, [](auto column) {
+            beginLine("stored", column(0).data(), column(1)), print(column(2));
+        });
+        std::puts("");
+    }
+
+private:
+    // False when there was nothing new.
+    bool take(const Bytes& answer)
     {
         Bytes scratch(131'072), batch(16'384);
         korvo_fleet_page_result page;
         must(korvo_fleet_page(answer.data(), answer.size(), reinterpret_cast<const std::uint8_t*>("sync"), 4, &target_,
                               cursor_, scratch.data(), scratch.size(), batch.data(), batch.size(), &page),
              "page");
+        if (page.length == 0)
+            return false;
         std::uint32_t mask = 0;
         korvo_plan_token plan;
         must(korvo_replica_prepare(replica_, target_.host, batch.data(), page.length, &mask, &plan), "batch");
@@ -117,38 +173,21 @@ public:
         step();
         must(korvo_history_resolve(history_, KORVO_STORAGE_COMMITTED), "committed history");
         must(korvo_replica_commit(replica_, &plan), "committed plan");
+        return true;
     }
 
-    void show()
+    static void beginLine(const char* where, const std::uint8_t* id, const Bytes& description)
     {
-        const korvo_projection_visitor visitor{
-            .context = nullptr,
-            .turn = [](void*, const korvo_projection_turn*) {},
-            .item = [](void*, const korvo_projection_item* item) { std::printf("\nshown "), printId(item->id); },
-            .text = [](void*, std::uint32_t, const std::uint8_t* text, std::size_t length) { print({text, length}); },
-        };
-        const auto reused = [](void*, std::uint32_t, std::uint64_t, std::uint32_t) {};
-        korvo_projection_changes changes;
-        must(korvo_projection_visit_changes(screen_, {}, &visitor, reused, &changes), "screen");
-        database_.query("SELECT id, text FROM item ORDER BY id", {}, [](auto column) {
-            std::printf("\nstored "), printId(column(0).data());
-            print(column(1));
-        });
-        std::puts("");
+        std::printf("\n%s ", where);
+        for (int i = 0; i < 32; ++i)
+            std::printf("%02x", id[i]);
+        std::putchar(' '), print(description), std::putchar('|');
     }
 
-private:
     static void print(std::span<const std::uint8_t> text)
     {
         for (const std::uint8_t byte : text)
-            std::putchar(byte);
-    }
-
-    static void printId(const std::uint8_t* id)
-    {
-        for (int i = 0; i < 32; ++i)
-            std::printf("%02x", id[i]);
-        std::printf(" ");
+            byte == '\n' ? std::fputs("\\n", stdout) : std::putchar(byte);
     }
 
     // Both kinds of checkpoint tell first how long they are.
@@ -196,9 +235,9 @@ private:
         Bytes said = change == KORVO_TEXT_REPLACE ? Bytes() : database.find("SELECT text FROM item WHERE id = ?", id);
         said.insert(said.end(), text, text + textLength);
         const korvo_text& request = fields->request_id;
-        database.run("REPLACE INTO item VALUES(?, ?, ?, ?, ?)",
+        database.run("REPLACE INTO item VALUES(?, ?, ?, ?, ?, ?)",
                      {id, entry->pending ? Bytes(request.bytes, request.bytes + request.length) : Bytes(),
-                      bytesOf(*entry), Bytes(metadata, metadata + length), said});
+                      bytesOf(*entry), Bytes(metadata, metadata + length), describe(*fields), said});
         step();
         return 0;
     }
@@ -213,19 +252,15 @@ private:
 
 } // namespace
 
-// The answers stand one behind the other: the cursor that each was asked for with, its length, and itself.
 int main(int, char** arguments)
 {
-    std::ifstream answers(arguments[1], std::ios::binary);
+    const std::string session = arguments[2];
     korvo_target target;
-    answers.read(reinterpret_cast<char*>(&target), sizeof target);
-    Client client(arguments[2], target);
-    std::array<std::uint64_t, 2> head;
-    while (answers.read(reinterpret_cast<char*>(head.data()), sizeof head)) {
-        Bytes answer(head[1]);
-        answers.read(reinterpret_cast<char*>(answer.data()), static_cast<std::streamsize>(answer.size()));
-        if (head[0] == client.cursor())
-            client.take(answer);
-    }
+    for (std::size_t byte = 0; byte < sizeof target; ++byte)
+        reinterpret_cast<std::uint8_t*>(&target)[byte] =
+            static_cast<std::uint8_t>(std::stoi(session.substr(byte * 2, 2), nullptr, 16));
+    HostSocket host(arguments[1]);
+    Client client(arguments[3], target);
+    client.follow(host, session);
     client.show();
 }
