@@ -221,12 +221,14 @@ TEST(Recovery, GoesOnWithAPracticeConversation)
     RunningHost host;
     host.serve();
     ASSERT_THAT(host.start(R"("practice":true,"data":"Hello")"), HasSubstr(R"("ok":true)"));
-    host.statusUntil(R"("waiting_input")");
+    const std::string asked = testing::memberOf(host.statusUntil(R"("waiting_input")"), "waiting_input");
     const auto agents = host.agents();
     host.crash();
     host.serve();
     EXPECT_EQ(host.agents(), agents);
-    host.statusUntil(R"("waiting_input")");
+    EXPECT_THAT(host.tell(fmt::format(R"("op":"session.approve","provider_request_id":{})", testing::memberOf(asked, "id"))),
+                HasSubstr(R"("dispatched")"));
+    waitUntil([&] { return std::filesystem::exists(host.state() + "/practice/1/hello.txt"); });
 }
 
 } // namespace

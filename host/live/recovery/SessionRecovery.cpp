@@ -105,19 +105,26 @@ Outcome SessionRecovery::recoverRunningSessions()
 Result<SessionRecovery::Runs> SessionRecovery::readRuns(std::uint64_t epoch)
 {
     Runs runs;
-    auto rows = TRY(live().store.prepare(selectRuns));
-    while (TRY(rows.step())) {
-        const auto session = SessionId::fromHex(rows.columnText(0));
-        const auto run = core::IncarnationId::fromHex(rows.columnText(1));
-        const auto provider = valueNamed<ProviderKind>(rows.columnText(3));
-        if (!session || !run || !provider || rows.columnInteger(2) < 0) {
-            logDamage(Error::CorruptStorage);
-            continue;
+    std::vector<std::string> damaged;
+    {
+        auto rows = TRY(live().store.prepare(selectRuns));
+        while (TRY(rows.step())) {
+            const auto session = SessionId::fromHex(rows.columnText(0));
+            const auto run = core::IncarnationId::fromHex(rows.columnText(1));
+            const auto provider = valueNamed<ProviderKind>(rows.columnText(3));
+            if (!session || !run || !provider || rows.columnInteger(2) < 0) {
+                damaged.emplace_back(rows.columnText(0));
+                continue;
+            }
+            runs.push_back({.target = {live().host, *session, *run},
+                            .provider = *provider,
+                            .cursor = rows.columnInteger(2),
+                            .claim = {*run, epoch, guardianIncarnationKey(live().guardianSecret->bytes(), *run)}});
         }
-        runs.push_back({.target = {live().host, *session, *run},
-                        .provider = *provider,
-                        .cursor = rows.columnInteger(2),
-                        .claim = {*run, epoch, guardianIncarnationKey(live().guardianSecret->bytes(), *run)}});
+    }
+    for (const std::string& session : damaged) { // its agent is a stray then
+        logDamage(Error::CorruptStorage);
+        TRY(live().store.execute(endDamaged, session));
     }
     return runs;
 }
