@@ -1,6 +1,7 @@
 #include "host/session/Access.h"
 
 #include "base/Hash.h"
+#include "host/platform/Ancestry.h"
 #include "host/platform/Peers.h"
 #include "host/request/CommandDigest.h"
 #include "host/request/HostRequest.h"
@@ -88,6 +89,21 @@ bool OwnerAppRule::isSignedOwnerApp(const Requester& requester)
 {
     return requester.process > 0 &&
            korvo_host_peer_signed({.process = {requester.process, requester.processStart}, .user = 0});
+}
+
+bool OwnerAppRule::hasNoParentHere(const Requester& requester)
+{
+    const auto process = requester.process > 0 ? korvo_host_process_snapshot(requester.process) : std::nullopt;
+    if (!process || process->identity.started != requester.processStart)
+        return false;
+    Ancestry ancestry(*process);
+    for (int level = 0; level < Ancestry::longest; ++level) {
+        if (ancestry.process().parent < 1)
+            return ancestry.process().identity.id != 1;
+        if (!ancestry.up())
+            return false;
+    }
+    return false;
 }
 
 Outcome Access::check(Call& call)
@@ -264,18 +280,18 @@ Outcome Access::judgeDeviceReceipt(Call& call, const RemoteDevice& device)
     return TRY(wasStored(call)) ? Error::PermissionDenied : Outcome();
 }
 
-// Whoever gets into a container from outside comes from nowhere. Somebody has to pair the first device there, when there
-// is no app and no device yet on which the owner could agree to it.
-Result<bool> Access::mayPairUnasked(const Call& call) const
+// In a container nobody is known as the owner, and who enters it can do there what they like. Somebody has to pair a
+// device before there's an app in which the owner could agree to anything.
+bool Access::mayPairUnasked(const Call& call) const
 {
     const OwnerAppRule& rule = services_.ownerApp;
     return isAmong(pairing, call.request.op) && !rule.hasKey && !rule.isEnforced &&
-           !TRY(hasApprovedDevice(services_.store));
+           rule.isFromOutside(call.requester);
 }
 
 Outcome Access::askOwner(Call& call)
 {
-    if (TRY(mayPairUnasked(call)))
+    if (mayPairUnasked(call))
         return {};
     // The owner's word can't be given by whoever needs it.
     const bool canAsk = call.requester.process > 0 && call.request.op != Method::OwnerConfirmationConfirm;

@@ -19,11 +19,15 @@ struct OwnerAppRule {
     bool isEnforced = false; // only the owner's app may do it, or the owner has to confirm it
     std::function<bool(const Requester&)> isOwnerApp = isSignedOwnerApp;
 
+    // Who gets into a container from outside has no parent there, which nothing that was started inside can bring about.
+    std::function<bool(const Requester&)> isFromOutside = hasNoParentHere;
+
     // The app's own key, once it has one: then it has to prove on each connection that it holds it. See OwnerAppProof.h.
     bool hasKey = false;
     std::uint32_t keyRevision = 0; // raised with each key
 
     static bool isSignedOwnerApp(const Requester& requester);
+    static bool hasNoParentHere(const Requester& requester);
 };
 
 class Access {
@@ -56,7 +60,7 @@ private:
     Outcome judgeDevice(Call& call);
     Outcome judgeDeviceReceipt(Call& call, const RemoteDevice& device);
     Outcome judgeOwnerApp(const Requester& requester) const;
-    Result<bool> mayPairUnasked(const Call& call) const;
+    bool mayPairUnasked(const Call& call) const;
     Outcome askOwnerToRemoveDevice(Call& call);
     Outcome passOnce(Call& call, const std::array<Byte, 32>& digest);
     Result<bool> wasStored(const Call& call);

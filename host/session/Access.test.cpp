@@ -240,16 +240,21 @@ TEST_F(AccessRules, AskTheOwnerForWhatTheyAloneDecide)
     EXPECT_EQ(check(whole, by), "OwnerConfirmationUsed");
 }
 
-TEST_F(AccessRules, LetAStrayPairTheFirstDeviceAlone)
+TEST_F(AccessRules, LetWhoEntersAContainerPairADevice)
 {
-    const Requester by{.process = ::getpid(), .limited = true};
-    const auto invite = [&] { return check(R"({"id":"a","op":"device.invite","command_id":"c"})", by); };
-    EXPECT_EQ(invite(), "ok");
+    const auto self = korvo_host_process_snapshot(::getpid()).value().identity;
+    const Requester by{.process = self.id, .processStart = self.started, .limited = true};
+    const auto ask = [&](std::string_view op) {
+        return check(fmt::format(R"({{"id":"a","op":"{}","command_id":"c"}})", op), by);
+    };
+    bool hasEntered = false;
+    ownerApp.isFromOutside = [&](const Requester&) { return hasEntered; };
+    EXPECT_EQ(ask("device.invite"), "OwnerProofRequired");
+    hasEntered = true;
+    EXPECT_EQ(ask("device.invite"), "ok");
+    EXPECT_EQ(ask("host.rename"), "OwnerProofRequired");
     ownerApp.hasKey = true;
-    EXPECT_EQ(invite(), "OwnerProofRequired");
-    ownerApp.hasKey = false;
-    device("approved");
-    EXPECT_EQ(invite(), "OwnerProofRequired");
+    EXPECT_EQ(ask("device.invite"), "OwnerProofRequired");
 }
 
 TEST_F(AccessRules, LetADeviceRemoveAnotherOnlyWithTheOwnersWord)
