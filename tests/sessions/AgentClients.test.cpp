@@ -73,5 +73,20 @@ TEST(AgentClients, GetNothingForTheTokenOfAnother)
     EXPECT_THAT(person.call(R"({"id":"s","op":"host.status"})"), HasSubstr("AgentRefused")) << "it is heard no more";
 }
 
+TEST(AgentClients, GetIntoTheNextDaemonWithTheSameToken)
+{
+    RunningHost host;
+    host.serve();
+    // The host's greeting names it; a refusal would end the agent.
+    host.startAcp(speaker(fmt::format("{}take greeted host", enter), R"("entry ${count}")"), R"(,"data":"Hi")");
+    host.activityUntil("entry 1");
+    host.statusUntil(R"("session_state":"idle")");
+    host.crash();
+    host.serve();
+    host.statusUntil(R"("session_state":"idle")");
+    EXPECT_THAT(host.tell(R"("op":"session.message","data":"And now?")"), HasSubstr(R"("ok":true)"));
+    host.activityUntil("entry 2");
+}
+
 } // namespace
 } // namespace korvo
