@@ -82,14 +82,15 @@ Workers::~Workers()
         thread.join();
 }
 
-Outcome Workers::submitJob(WorkerLane lane, Job job)
+Outcome Workers::submitJob(WorkerLane lane, WorkerTurn turn, Job job)
 {
     {
         const std::lock_guard lock(shared_->mutex);
         if (shared_->outstanding >= mostJobs)
             return Error::AssetBusy;
         ++shared_->outstanding;
-        shared_->lanes[static_cast<std::size_t>(lane)].push_back(std::move(job));
+        auto& waiting = shared_->lanes[static_cast<std::size_t>(lane)];
+        waiting.insert(turn == WorkerTurn::next ? waiting.begin() : waiting.end(), std::move(job));
     }
     shared_->changed.notify_all();
     return {};

@@ -10,7 +10,7 @@ namespace korvo::host {
 
 class EventLoop;
 
-// Work of one lane is done one after the other, in the order in which it came, and never waits for that of another.
+// Work of one lane is done one after the other, and never waits for that of another.
 enum class WorkerLane : std::uint8_t {
     Assets,
     Imports,      // of assets, from the network
@@ -20,6 +20,9 @@ enum class WorkerLane : std::uint8_t {
     PairedHosts,
     count,
 };
+
+// In the order in which it came, unless somebody can't go on without it.
+enum class WorkerTurn : bool { last, next };
 
 //     TRY(workers.submit(
 //         WorkerLane::Providers, [folder] { return listModels(folder); },
@@ -42,9 +45,9 @@ public:
 
     // `AssetBusy` when there are too many.
     template <class Work, class Done>
-    Outcome submit(WorkerLane lane, Work work, Done done)
+    Outcome submit(WorkerLane lane, Work work, Done done, WorkerTurn turn = WorkerTurn::last)
     {
-        return submitJob(lane, [work = std::move(work), done = std::move(done)]() mutable -> Finish {
+        return submitJob(lane, turn, [work = std::move(work), done = std::move(done)]() mutable -> Finish {
             return [result = work(), done = std::move(done)]() mutable { done(std::move(result)); };
         });
     }
@@ -54,7 +57,7 @@ private:
     using Finish = std::move_only_function<void()>;
     using Job = std::move_only_function<Finish()>;
 
-    Outcome submitJob(WorkerLane lane, Job job);
+    Outcome submitJob(WorkerLane lane, WorkerTurn turn, Job job);
 
     std::shared_ptr<Shared> shared_;
 };

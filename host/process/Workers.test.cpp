@@ -52,6 +52,31 @@ TEST_F(WorkersTest, KeepsTheOrderInALaneAndLetsNoLaneWaitForAnother)
     EXPECT_EQ(results, "cab");
 }
 
+TEST_F(WorkersTest, LetsGoAheadWhatAPersonWaitsFor)
+{
+    std::promise<void> begun;
+    std::promise<void> slow;
+    Workers workers(*loop);
+    ASSERT_TRUE(workers.submit(
+        WorkerLane::Providers,
+        [&] {
+            begun.set_value();
+            slow.get_future().wait();
+            return 'a';
+        },
+        [this](char done) { results += done; }));
+    begun.get_future().wait();
+    const auto add = [&](char name, WorkerTurn turn) {
+        ASSERT_TRUE(workers.submit(
+            WorkerLane::Providers, [=] { return name; }, [this](char done) { results += done; }, turn));
+    };
+    add('b', WorkerTurn::last);
+    add('c', WorkerTurn::next);
+    slow.set_value();
+    passUntil(3);
+    EXPECT_EQ(results, "acb");
+}
+
 TEST_F(WorkersTest, TakesNoMoreThanItCanKeep)
 {
     std::promise<void> slow;

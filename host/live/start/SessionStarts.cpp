@@ -158,7 +158,8 @@ Outcome SessionStarts::qualify(Launches::iterator launch)
                 return refuse(launch, stored.error());
             launch->verdict = std::move(*verdict);
             begin(launch);
-        });
+        },
+        WorkerTurn::next); // a person waits
 }
 
 // Nothing of it is left, and its id is free again.
