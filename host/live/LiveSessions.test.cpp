@@ -279,9 +279,12 @@ TEST_F(LiveSessionsTest, AnAgentThatCanNotRunEndsItsStart)
     const std::string program = folder / "agent1";
     const auto session = start("");
     EXPECT_TRUE(std::filesystem::remove(program));
+    inTransaction([&] { return insertCommand(*store, command("stop", session)); }).value();
+    sessions.find(session)->controls.push_back({.command = "stop"}); // which must not keep its place
     untilEnded(session);
     EXPECT_EQ(end(session), "launch_failed;0;0;");
     EXPECT_EQ(receipt("start1"), "failed ");
+    EXPECT_NE(receipt("stop"), "pending ");
 }
 
 // Says so many words after its first prompt, and ends its turn.

@@ -303,7 +303,10 @@ Result<Answer> SessionCommands::interruptWaiting(Call& call, const NewCommand& c
 
 Result<Answer> SessionCommands::takeNote(Call& call, const NewCommand& command, LiveSession& session)
 {
-    return carryOut(call, command, [&](Store& store) { return acknowledgeConfiguration(call, session, store); });
+    const Answer answer =
+        TRY(carryOut(call, command, [&](Store& store) { return acknowledgeConfiguration(call, session, store); }));
+    services_.sessions.wake(session); // what waited in its queue can go
+    return answer;
 }
 
 Result<Answer> SessionCommands::control(Call& call, const NewCommand& command, LiveSession& session)
