@@ -7,7 +7,8 @@
 #include <unistd.h>
 
 // A test preloads this library into the daemon. Once the file FULL_DISK is there and holds a number, that many more
-// writes to a database's log succeed, and the next one finds the disk full.
+// writes to a database's log succeed, and the next one finds the disk full. With the word "flush" in place of the number
+// the disk takes everything, and turns out to be full when it's to be flushed.
 
 namespace {
 
@@ -21,18 +22,23 @@ bool isLog(int file)
     return length > 0 && std::string_view(path, static_cast<std::size_t>(length)).ends_with("-wal");
 }
 
-bool isFull(int file)
+std::string order()
 {
     const char* const path = std::getenv("FULL_DISK");
-    const int order = path ? ::open(path, O_RDONLY | O_CLOEXEC) : -1;
-    if (order < 0) {
-        written = 0;
-        return false;
-    }
+    const int file = path ? ::open(path, O_RDONLY | O_CLOEXEC) : -1;
     char text[32] = {};
-    const bool isRead = ::read(order, text, sizeof text - 1) > 0;
-    ::close(order);
-    return isRead && isLog(file) && written++ == std::atol(text);
+    const ssize_t length = file < 0 ? 0 : ::read(file, text, sizeof text);
+    if (file >= 0)
+        ::close(file);
+    return {text, static_cast<std::size_t>(length > 0 ? length : 0)};
+}
+
+bool isFull(int file)
+{
+    const std::string given = order();
+    if (given.empty())
+        written = 0;
+    return !given.empty() && given != "flush" && isLog(file) && written++ == std::atol(given.c_str());
 }
 
 } // namespace
@@ -49,4 +55,13 @@ extern "C" __attribute__((visibility("default"))) ssize_t pwrite(int file, const
 extern "C" __attribute__((visibility("default"))) ssize_t pwrite64(int file, const void* bytes, size_t size, off64_t at)
 {
     return pwrite(file, bytes, size, at);
+}
+
+extern "C" __attribute__((visibility("default"))) int fsync(int file)
+{
+    if (order() == "flush" && isLog(file)) {
+        errno = ENOSPC;
+        return -1;
+    }
+    return static_cast<int>(::syscall(SYS_fsync, file));
 }

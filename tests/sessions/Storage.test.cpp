@@ -17,6 +17,8 @@ using testing::OpenStore;
 using testing::RunningHost;
 using testing::TemporaryFolder;
 
+constexpr std::string_view message = R"("op":"session.message","data":"Hi")";
+
 void expectNothingCameOfIt(RunningHost& host, std::string_view command, std::string_view reply, std::string_view error)
 {
     EXPECT_THAT(reply, HasSubstr(fmt::format(R"("error":"{}","not_dispatched":true)", error)));
@@ -24,23 +26,37 @@ void expectNothingCameOfIt(RunningHost& host, std::string_view command, std::str
                 HasSubstr(R"("state":"not_found")"));
 }
 
+// The disk of a daemon, to be filled when the daemon has begun to serve.
+class FullDisk {
+public:
+    std::vector<std::string> environment() const
+    {
+        return {"LD_PRELOAD=" + testing::builtProgram("full-disk.so"), "ASAN_OPTIONS=verify_asan_link_order=0",
+                "FULL_DISK=" + order_};
+    }
+    void fill(std::string_view order) { std::ofstream(order_) << order; }
+    void empty() { std::filesystem::remove(order_); }
+
+private:
+    const TemporaryFolder place_;
+    const std::string order_ = place_ / "order";
+};
+
 // The disk can be full at any point of a message's way. The agent counts what it hears.
 TEST(Storage, SendsAMessageOnceOrNotAtAllWhenTheDiskIsFull)
 {
-    const TemporaryFolder place;
-    const std::string full = place / "full";
+    FullDisk disk;
     RunningHost host;
-    host.serve({}, {"LD_PRELOAD=" + testing::builtProgram("full-disk.so"), "ASAN_OPTIONS=verify_asan_link_order=0",
-                    "FULL_DISK=" + full});
+    host.serve({}, disk.environment());
     ASSERT_THAT(host.startAcp(testing::greeter()), HasSubstr(R"("ok":true)"));
     int heard = 0;
     int refused = 0;
     for (int writes = 0; writes < 500; writes += writes / 2 + 1) {
         host.statusUntil(R"("session_state":"idle")");
         const std::string command = fmt::format("message-{}", writes);
-        std::ofstream(full) << writes;
-        const std::string reply = host.tellAs(command, R"("op":"session.message","data":"Hi")");
-        std::filesystem::remove(full);
+        disk.fill(std::to_string(writes));
+        const std::string reply = host.tellAs(command, message);
+        disk.empty();
         if (reply.contains(R"("state":"dispatched")")) {
             host.activityUntil(fmt::format("Hello {}", ++heard));
         } else {
@@ -59,6 +75,25 @@ std::string exchangeMeta(OpenStore& store, std::string_view key, std::string_vie
     const std::string before = host::readMetaText(*store, key).value().value();
     host::writeMetaText(*store, key, value).value();
     return before;
+}
+
+// Then nobody can know what is saved, so the host says and hears nothing more until it is started again.
+TEST(Storage, SendsNothingOnceAFlushHasFailed)
+{
+    FullDisk disk;
+    RunningHost host;
+    host.serve({}, disk.environment());
+    ASSERT_THAT(host.startAcp(testing::greeter()), HasSubstr(R"("ok":true)"));
+    host.statusUntil(R"("session_state":"idle")");
+    disk.fill("flush");
+    testing::LocalClient person(host.socket());
+    person.send(fmt::format(R"({{"id":"1",{},"command_id":"lost","target":{}}})", message, host.target));
+    host.askUntil(R"("op":"stats")", R"("save_failed":true)");
+    disk.empty();
+    EXPECT_EQ(host.stop(), 0);
+    host.serve();
+    EXPECT_THAT(host.tellAs("lost", message), HasSubstr(R"("state":"uncertain")"));
+    EXPECT_THAT(host.history(), Not(HasSubstr("Hello")));
 }
 
 // The practice agent would go on with whatever reached it.
