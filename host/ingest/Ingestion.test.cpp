@@ -23,6 +23,10 @@ protected:
     }
 
     std::string attention() { return rows("SELECT kind,sequence,handled FROM attention ORDER BY id"); }
+
+    // The sessions above this one, devices that are told of things, and the settings of the search index.
+    const std::vector<std::string> shortScans{"SCAN up", "SCAN p", "SCAN d", "SCAN CONSTANT ROW",
+                                              "SCAN main.search_messages_config"};
 };
 
 TEST_F(IngestedOutput, OfAWholeTurn)
@@ -179,6 +183,7 @@ TEST_F(IngestedOutput, EndsWithItsAgent)
 // Recorded with the program itself: sub-agents that are gone on with, and stopped by the person.
 TEST_F(IngestedOutput, OfSubAgentsEndsWithThem)
 {
+    testing::QueryPlans plans(*store);
     std::ifstream conversation("host/provider/testing/conversations/claude-real-subagents.txt");
     int turn = 0;
     std::string afterTurns;
@@ -194,6 +199,7 @@ TEST_F(IngestedOutput, OfSubAgentsEndsWithThem)
     }
     EXPECT_EQ(afterTurns, "idle finished\nidle finished\nwaiting_subagents finished\nidle interrupted\nidle interrupted\n"
                           "idle finished\n");
+    plans.expectIndexes(shortScans);
     EXPECT_TRUE(std::ranges::none_of(log, [](const std::string& line) { return line.contains("invalid_transition"); }));
 }
 
@@ -260,9 +266,6 @@ TEST_F(IngestedOutput, FindsEverythingByAnIndex)
     for (int request = 1; request <= 17; ++request)
         ask(fmt::format("r{}", request));
     endTurn();
-    // The sessions above this one, devices that are told of things, and the settings of the search index.
-    const std::vector<std::string> shortScans{"SCAN up", "SCAN p", "SCAN d", "SCAN CONSTANT ROW",
-                                              "SCAN main.search_messages_config"};
     EXPECT_GT(plans.expectIndexes(shortScans), 40u);
     store->runScript("DELETE FROM events").value();
 }
