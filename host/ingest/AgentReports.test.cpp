@@ -259,7 +259,10 @@ TEST_F(AcpReports, OfItsSettings)
                              {"large", R"("error":{"code":-32000,"message":"no"})", "rejected", "small"}}) {
         const std::string command = fmt::format("c{}", ++number);
         change(command, each.asked);
+        inTransaction([&] { return insertCommand(*store, this->command(command, session)); }).value();
+        store->execute("UPDATE commands SET state='uncertain'").value(); // as after a crash
         ASSERT_EQ(line(fmt::format(R"({{"jsonrpc":"2.0","id":"korvo-config-{}",{}}})", command, each.answer)), "");
+        EXPECT_EQ(rows("SELECT state FROM commands WHERE id=?", command), "dispatched");
         EXPECT_EQ(phaseOf(command), each.outcome);
         Arena arena;
         EXPECT_EQ(acp::readAgentState(*store, session, arena).value()->snapshot->options.front().value, each.model);

@@ -2,6 +2,7 @@
 #include "host/provider/RequestIds.h"
 #include "host/provider/acp/AgentState.h"
 #include "host/provider/acp/SettingChanges.h"
+#include "host/store/Store.h"
 
 #include <algorithm>
 
@@ -11,6 +12,9 @@ namespace {
 using acp::ConfigOption;
 using acp::Configuration;
 using acp::SettingPhase;
+
+// After a crash nobody could know whether the agent had heard of the change.
+constexpr Sql endDoubt = "UPDATE commands SET state='dispatched' WHERE id=? AND state='uncertain'";
 
 std::optional<std::string_view> changeAnswered(const ProviderRecord& record)
 {
@@ -86,6 +90,7 @@ private:
             change->phase = applied ? SettingPhase::Applied : SettingPhase::Different;
         }
         TRY(acp::writeSettingChange(store_, *change));
+        TRY(store_.execute(endDoubt, command));
         return acp::clearBarrier(store_, session_.incarnation, command);
     }
 

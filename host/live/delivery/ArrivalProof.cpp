@@ -11,16 +11,15 @@ namespace {
 // An agent that has been given a later turn is over all earlier ones.
 constexpr Sql selectUncertain =
     "SELECT id FROM commands WHERE session=?1 AND incarnation=?2 AND state='uncertain' AND (op IN ('session.answer',"
-    "'session.approve','session.deny','session.configure','session.interrupt') OR (id=?3 AND op IN ('session.start',"
-    "'session.resume','session.message')))";
+    "'session.approve','session.deny','session.interrupt') OR (id=?3 AND op IN ('session.start','session.resume',"
+    "'session.message')))";
 
 bool isReplyTo(const ProviderRecord& record, std::string_view command)
 {
     if (!record.requestId || record.controlStatus == ControlStatus::Request)
         return false;
     const std::string_view id = *record.requestId;
-    return id == command || requestIdSuffix(id) == command ||
-           (id.starts_with(configurationIdPrefix) && id.substr(configurationIdPrefix.size()) == command);
+    return id == command || requestIdSuffix(id) == command;
 }
 
 // Sub-agents and tasks in the background may still be at an earlier one.

@@ -10,9 +10,10 @@ namespace korvo::host {
 class Store;
 struct LiveSession;
 
-// After a crash nobody can know whether some inputs have reached their agent, so it takes no other. What it says next may
-// prove that they did: work in the turn that one began, or a reply that names one. Their commands are dispatched then,
-// and this is true once none is left in doubt. Only within the transaction that stores these records.
+// After a crash nobody can know whether some inputs have reached their agent, so it takes no other until the turn that
+// they were for has ended. What it says before may prove that they did: work in the turn that one began, or a reply that
+// names one. Their commands are dispatched then, and this is true once none is left in doubt. Only within the
+// transaction that stores these records.
 Result<bool> proveArrival(Store& store, const LiveSession& session, std::span<const ProviderRecord> records);
 
 } // namespace korvo::host

@@ -134,6 +134,7 @@ Outcome OutputPump::commitProviderBatch(Cohort& cohort, const Member*& refused)
         session.hasRefusals |= member.update.hasRefusals;
         take(*member.batch);
         publishUpdate(services_, session, std::move(member.update));
+        session.runtime.hasUncertainInput &= !hasEnded(session.slot.agent->tracker.phase);
     }
     return {};
 }

@@ -13,13 +13,14 @@
 namespace korvo::host {
 namespace {
 
-// Of a turn whose end is known nobody doubts the prompt: the agent has had it, or it's known that it never left.
+// Only what was said to an open turn can be in doubt, from its prompt on. When it has ended, the agent has had all that, or
+// it's known that it never left. (Settings have a barrier of their own.)
 constexpr Sql selectRun =
     "SELECT s.provider,s.project,s.cursor,p.provider_id,p.phase,p.turn_id,c.ready,c.position,c.partial,c.codec,"
     "r.qualification,r.provider_version,r.reviewed_version,EXISTS(SELECT 1 FROM commands m WHERE m.session=s.id AND "
-    "m.incarnation=s.incarnation AND m.state IN ('partial','uncertain') AND (m.op IN ('session.answer',"
-    "'session.approve','session.deny','session.configure','session.interrupt') OR (m.id=p.turn_id AND p.phase NOT IN "
-    "('finished','failed','interrupted')))) FROM sessions s JOIN runtime_checkpoints c ON "
+    "m.incarnation=s.incarnation AND m.state IN ('partial','uncertain') AND m.op IN ('session.start','session.resume',"
+    "'session.message','session.answer','session.approve','session.deny','session.interrupt') AND p.phase NOT IN "
+    "('finished','failed','interrupted') AND m.rowid>=(SELECT t.rowid FROM commands t WHERE t.id=p.turn_id)) FROM sessions s JOIN runtime_checkpoints c ON "
     "c.session=s.id AND c.incarnation=s.incarnation JOIN session_runs r ON r.session=s.id AND "
     "r.incarnation=s.incarnation JOIN provider_sessions p ON p.session=s.id WHERE s.id=?1 AND s.incarnation=?2 AND "
     "s.state='running'";

@@ -61,11 +61,21 @@ TEST_F(AdoptedRuntime, GoesOnWhereTheLastDaemonLeftIt)
 
 TEST_F(AdoptedRuntime, TakesNoInputWhileNobodyKnowsWhetherTheLastArrived)
 {
-    inTransaction([&] {
-        return insertCommand(*store, {.id = "t1", .op = Method::SessionMessage, .digest = {}, .session = session});
-    }).value();
-    store->execute("UPDATE commands SET state='uncertain'").value();
-    EXPECT_TRUE(adoptProviderRuntime(services, session).value().session->runtime.hasUncertainInput);
+    const auto say = [&](std::string_view command, Method op) {
+        inTransaction([&] {
+            return insertCommand(*store, {.id = command, .op = op, .digest = {}, .session = session});
+        }).value();
+    };
+    const auto isDoubted = [&](std::string_view uncertain) {
+        store->execute("UPDATE commands SET state=iif(id=?,'uncertain','dispatched')", uncertain).value();
+        return adoptProviderRuntime(services, session).value().session->runtime.hasUncertainInput;
+    };
+    say("earlier", Method::SessionInterrupt);
+    say("t1", Method::SessionMessage);
+    say("later", Method::SessionApprove);
+    EXPECT_FALSE(isDoubted("earlier")) << "its turn has ended";
+    EXPECT_TRUE(isDoubted("t1"));
+    EXPECT_TRUE(isDoubted("later"));
 }
 
 TEST_F(AdoptedRuntime, IsRefusedWhenWhatIsStoredDoesNotFitTogether)
