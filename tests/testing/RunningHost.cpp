@@ -128,9 +128,9 @@ std::vector<pid_t> RunningHost::agents() const
     std::vector<pid_t> found;
     for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
         const pid_t process = std::atoi(entry.path().filename().c_str());
-        std::ifstream file(entry.path() / "cmdline");
-        const std::string line(std::istreambuf_iterator<char>(file), {});
-        if (process > 0 && line.contains(place_.path().string()) && (!daemon_ || process != daemon_->id()))
+        std::ostringstream line;
+        line << std::ifstream(entry.path() / "cmdline").rdbuf(); // of a process that may end meanwhile
+        if (process > 0 && line.view().contains(place_.path().string()) && (!daemon_ || process != daemon_->id()))
             found.push_back(process);
     }
     return found;
