@@ -23,6 +23,7 @@ public:
     }
 
     State advance(std::int64_t now); // monotonic nanoseconds
+    bool isForeign() const { return isForeign_; }
     int socket() const { return claim_ ? claim_->socket.get() : -1; }
 
     // Once it's granted. After an error it is asked for again. What the agent says on standard error goes to that place.

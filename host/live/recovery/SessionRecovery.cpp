@@ -3,6 +3,7 @@
 #include "base/Hash.h"
 #include "host/ingest/InterruptedTurns.h"
 #include "host/ingest/TurnMoves.h"
+#include "host/live/delivery/AskedControls.h"
 #include "host/live/output/AgentOutputReader.h"
 #include "host/live/output/StorageTrouble.h"
 #include "host/live/recovery/AdoptedRuntime.h"
@@ -140,7 +141,8 @@ Outcome SessionRecovery::claim(std::span<Run> few)
             if (!TRY(settle(run)))
                 left.push_back(std::move(run));
         open = std::move(left);
-        if (open.empty() || live().clock.monotonicNanoseconds() >= until)
+        const bool mayAnswer = std::ranges::any_of(open, [](const Run& run) { return !run.claim.isForeign(); });
+        if (!mayAnswer || live().clock.monotonicNanoseconds() >= until)
             break;
         waitForNews(open);
     }
@@ -227,6 +229,7 @@ Result<std::unique_ptr<LiveSession>> SessionRecovery::restore(const Run& run, Ad
         AgentOutputReader::Checkpoint{.position = stored.position.value_or(0), .begun = std::move(stored.begun)});
     if (const auto guardian = korvo_host_process_snapshot(agent.guardian))
         live().processes.add(guardian->identity, {run.target.session, run.target.incarnation});
+    TRY(takeUpControls(live().store, session));
     return std::move(stored.session);
 }
 
