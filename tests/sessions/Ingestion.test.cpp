@@ -155,6 +155,19 @@ TEST(Ingestion, EndsAgentsThatContradictThemselves)
     expectEnd("ToolOutcomeConflict");
 }
 
+// The next daemon takes an agent over as soon as its opening is complete, though it has said nothing since.
+TEST(Ingestion, KnowsAgentsThatHaveNothingToDoYet)
+{
+    RunningHost host;
+    host.serve();
+    ASSERT_THAT(host.startAcp(testing::greeter()), HasSubstr(R"("ok":true)"));
+    host.statusUntil(R"("session_state":"idle")");
+    host.crash();
+    host.serve();
+    EXPECT_THAT(host.tell(R"("op":"session.message","data":"Hi")"), HasSubstr(R"("ok":true)"));
+    host.activityUntil("Hello 1");
+}
+
 // Keeps everybody else from writing to the store while it lives, as another program that writes would.
 class BusyStore {
 public:
