@@ -26,16 +26,8 @@ constexpr Sql selectAnswer =
 constexpr Sql settleRequestRow = "UPDATE provider_requests SET state=? WHERE session=? AND incarnation=? AND id=? AND "
                                  "command_id=? AND state='uncertain'";
 
-// Why the host doesn't pass a request on, for programs and for people.
-struct Decline {
-    std::string_view name;
-    std::string_view text;
-};
-
 constexpr Decline noRoom{"provider_request_limit",
                          "Korvo declined this request because too many requests are waiting for a decision."};
-constexpr Decline lateSubagent{"provider_subagent_request_declined",
-                               "Korvo declined a sub-agent's request because the session's turn had ended."};
 constexpr Decline late{"provider_late_request_declined",
                        "Korvo declined a request the agent made after its turn had ended."};
 
@@ -74,7 +66,7 @@ Result<std::optional<ProviderRecord>> OpenRequests::open(const ProviderRecord& r
 
 Result<ProviderRecord> OpenRequests::refuse(const ProviderRecord& request)
 {
-    const Decline& why = !hasEnded(tracker_.phase) ? noRoom : request.parentToolId ? lateSubagent : late;
+    const Decline& why = !hasEnded(tracker_.phase) ? noRoom : request.parentToolId ? lateSubagentRequest : late;
     TRY(refuseProviderRequest(store_, session_.slot.target, session_.project, request, why.text));
     hasRefused_ = true;
     return ProviderRecord{.provider = request.provider,

@@ -9,10 +9,6 @@
 namespace korvo::host {
 namespace {
 
-constexpr std::string_view declinedName = "provider_subagent_request_declined";
-constexpr std::string_view declinedText =
-    "Korvo declined a sub-agent's request because the session's turn had ended.";
-
 // That index has the state, so the inputs of all the requests that were settled aren't read.
 constexpr Sql selectRequests =
     "SELECT id,kind,input,state,parent FROM provider_requests INDEXED BY tool_denials WHERE session=? AND "
@@ -85,9 +81,10 @@ Outcome closeRequests(RecordPass& pass, bool sessionEnded)
                                .requestId = request.requestId,
                                .controlStatus = ControlStatus::Cancelled};
         if (!sessionEnded && mustBeDeclined(open)) {
-            TRY(refuseProviderRequest(pass.store, pass.target(), pass.batch.runtime.project, request, declinedText));
-            closing.name = declinedName;
-            closing.text = declinedText;
+            constexpr Decline why = lateSubagentRequest;
+            TRY(refuseProviderRequest(pass.store, pass.target(), pass.batch.runtime.project, request, why.text));
+            closing.name = why.name;
+            closing.text = why.text;
         }
         TRY(pass.output.add(closing));
     }

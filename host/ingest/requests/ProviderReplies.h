@@ -26,6 +26,16 @@ struct ProviderReplyInput {
 Result<std::string> buildProviderRequestReply(AgentKind agent, std::string_view project, std::string_view requestId,
                                               const ProviderReplyInput& input);
 
+// Why the host declines a request instead of asking the person, for programs and in words.
+struct Decline {
+    std::string_view name;
+    std::string_view text;
+};
+
+inline constexpr Decline lateSubagentRequest{
+    "provider_subagent_request_declined",
+    "Korvo declined a sub-agent's request because the session's turn had ended."};
+
 // Refuses a recorded request on the host's part. The reply waits in its row's `decision`, behind all refusals before
 // it, until it's sent; a question that only a prompt could answer has none. A request that isn't pending any more stays
 // as it is. The record needs agent, kind, request id and data.
