@@ -47,11 +47,13 @@ protected:
             << fmt::format(R"({{"env":{{"ANTHROPIC_BASE_URL":"{}","ANTHROPIC_API_KEY":"made-up",)"
                            R"("CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC":"1"}}}})",
                            api_.address());
-        host_.serve({}, {"HOME=" + home_.path().string()});
+        serve();
         ASSERT_THAT(host_.start(fmt::format(R"("provider":"claude","executable":"{}","project":"{}")", program.string(),
                                             host_.project())),
                     HasSubstr(R"("ok":true)"));
     }
+
+    void serve() { host_.serve({}, {"HOME=" + home_.path().string()}); }
 
     void say(std::string_view words)
     {
@@ -185,13 +187,21 @@ TEST_P(RealAgent, AsksBeforeItActs)
 
 TEST_P(RealAgent, GoesOnWithItsConversation)
 {
-    api_.answer({ProviderApi::says("Hello Ada.")});
+    api_.beginAnswer("Hello");
     say("My name is Ada");
+    host_.activityUntil("Hello");
+    host_.crash();
+    serve();
+    api_.breakOff();
+    api_.answer({ProviderApi::says("Hello Ada.")});
     host_.activityUntil("Hello Ada.");
     host_.statusUntil(R"("session_state":"idle")");
+    EXPECT_THAT(host_.tell(R"("op":"session.message","data":"/clear")"), HasSubstr("InvalidPrompt"));
+    EXPECT_THAT(shown(), ElementsAre("user: My name is Ada", "assistant: Hello", "provider_error",
+                                     "assistant: Hello Ada."));
+
     EXPECT_THAT(host_.tell(R"("op":"session.stop")"), HasSubstr(R"("ok":true)"));
     host_.statusUntil(R"("state":"ended")");
-
     host_.target = memberOf(host_.tell(R"("op":"session.resume")"), "target");
     api_.answer({ProviderApi::says("You are Ada.")});
     say("Who am I?");

@@ -6,6 +6,7 @@
 #include "host/live/delivery/CommitInput.h"
 #include "host/live/delivery/InputWriter.h"
 #include "host/live/input/AgentControl.h"
+#include "host/live/input/AgentLines.h"
 #include "host/live/input/ConfigureAgent.h"
 #include "host/live/input/InputRecords.h"
 #include "host/live/input/PrepareInput.h"
@@ -222,6 +223,7 @@ Result<Answer> SessionCommands::enqueue(Call& call, const NewCommand& command, L
             return Error::GrantRefused; // only a person speaks to what a person has started
         text = TRY(agentMessageText(command, text));
     }
+    TRY(checkPrompt(session.runtime.kind, text)); // when its turn comes, nobody would hear of a refusal
     auto change = TRY(Transaction::begin(live().store));
     TRY(enqueueTask(live().store, command, text, false));
     TRY(commit(call, change));
@@ -274,7 +276,8 @@ Result<Answer> SessionCommands::putAside(Call& call, const NewCommand& command)
 
 Result<Answer> SessionCommands::tell(Call& call, const NewCommand& command, LiveSession& session)
 {
-    if (call.request.configuration && call.request.configuration->acknowledge)
+    const auto& change = call.request.configuration;
+    if (command.op == Method::SessionConfigure && change && change->acknowledge)
         return takeNote(call, command, session);
     InputDelivery delivery = TRY(deliverPendingCommand(call, session, inputServices()));
     if (delivery.cancelsWaitingInput)

@@ -4,6 +4,7 @@
 #include "base/Text.h"
 #include "host/provider/Members.h"
 #include "host/provider/RequestIds.h"
+#include "host/provider/claude/Words.h"
 
 namespace korvo::host {
 namespace {
@@ -30,6 +31,11 @@ Outcome checkId(std::string_view id)
 Outcome checkText(std::string_view text)
 {
     return !text.empty() && isUtf8(text) ? Outcome() : Error::InvalidPrompt;
+}
+
+bool isCommandToLeave(std::string_view text)
+{
+    return text.starts_with('/') && claude::leavesConversation(text.substr(1, text.find_first_of(" \t\r\n") - 1));
 }
 
 // A line is one object; `writeMembers` fills it.
@@ -84,6 +90,12 @@ Result<std::string> encodeAcpPrompt(std::string_view conversation, std::string_v
 
 } // namespace
 
+Outcome checkPrompt(AgentKind agent, std::string_view text)
+{
+    TRY(checkText(text));
+    return agent == AgentKind::Claude && isCommandToLeave(text) ? Error::InvalidPrompt : Outcome();
+}
+
 Result<std::string> encodeProviderPrompt(const AgentAddress& agent, std::string_view command, std::string_view text)
 {
     switch (agent.kind) {
@@ -102,7 +114,7 @@ Result<std::string> encodeClaudeUserMessage(std::string_view conversation, std::
     if (!conversation.empty())
         TRY(checkId(conversation));
     TRY(checkId(command));
-    TRY(checkText(text));
+    TRY(composed ? checkText(text) : checkPrompt(AgentKind::Claude, text));
     return writeLine([&](json::Writer& writer) {
         writer.member("type", "user").member("session_id", conversation).member("uuid", command);
         if (composed)

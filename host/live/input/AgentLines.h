@@ -18,6 +18,9 @@ struct AgentAddress {
     std::string_view conversation; // the agent's own id of it
 };
 
+// `InvalidPrompt` for what the agent can't be told: nothing at all, or to leave its conversation for another.
+Outcome checkPrompt(AgentKind agent, std::string_view text);
+
 // The text that begins a turn.
 Result<std::string> encodeProviderPrompt(const AgentAddress& agent, std::string_view command, std::string_view text);
 

@@ -66,6 +66,8 @@ TEST(AgentLines, WhatNoAgentCouldReadIsRefused)
         {encodeProviderPrompt(acp, longest.substr(0, 244), "hi"), "InvalidIdentifier"}, // with its prefix
         {encodeProviderPrompt({AgentKind::Acp, ""}, "c", "hi"), "InvalidIdentifier"},
         {encodeProviderPrompt(claude, "c", ""), "InvalidPrompt"},
+        {encodeProviderPrompt(claude, "c", "/clear"), "InvalidPrompt"},
+        {encodeProviderPrompt(claude, "c", "/new start"), "InvalidPrompt"},
         {encodeProviderPrompt(acp, "c", "\xff"), "InvalidPrompt"},
         {encodeProviderPrompt(acp, "c", std::string(1'048'576, 'x')), "ResponseTooLarge"},
         {encodeProviderPrompt({AgentKind::Codex, "t"}, "c", "hi"), "ProviderNotInThisBuild"},

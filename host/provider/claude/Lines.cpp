@@ -138,7 +138,8 @@ private:
                 return Error::InvalidProviderMessage;
             listed = true;
             for (const json::Value& entry : entries->elements())
-                commands.add(entry);
+                if (!leavesConversation(entry.string().value_or("")))
+                    commands.add(entry);
         }
         if (mode || listed) {
             json::Writer writer(arena_);

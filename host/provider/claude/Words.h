@@ -140,4 +140,10 @@ constexpr auto names(Enumeration<ResultSubtype>)
                                        {"error_max_structured_output_retries", MaxRetries}});
 }
 
+// The commands by which Claude Code leaves its conversation for a new one. No session can follow: it is one conversation.
+constexpr bool leavesConversation(std::string_view command)
+{
+    return command == "clear" || command == "reset" || command == "new";
+}
+
 } // namespace korvo::host::claude
