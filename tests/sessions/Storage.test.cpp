@@ -3,9 +3,11 @@
 #include "tests/testing/OpenStore.h"
 
 #include <csignal>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
+#include <sys/file.h>
 
 // What a person says leaves for the agent only if the store can vouch for it.
 namespace korvo {
@@ -26,14 +28,15 @@ void expectNothingCameOfIt(RunningHost& host, std::string_view command, std::str
                 HasSubstr(R"("state":"not_found")"));
 }
 
+std::vector<std::string> preloaded(std::string_view library, const std::string& variable)
+{
+    return {"LD_PRELOAD=" + testing::builtProgram(library), "ASAN_OPTIONS=verify_asan_link_order=0", variable};
+}
+
 // The disk of a daemon, to be filled when the daemon has begun to serve.
 class FullDisk {
 public:
-    std::vector<std::string> environment() const
-    {
-        return {"LD_PRELOAD=" + testing::builtProgram("full-disk.so"), "ASAN_OPTIONS=verify_asan_link_order=0",
-                "FULL_DISK=" + order_};
-    }
+    std::vector<std::string> environment() const { return preloaded("full-disk.so", "FULL_DISK=" + order_); }
     void fill(std::string_view order) { std::ofstream(order_) << order; }
     void empty() { std::filesystem::remove(order_); }
 
@@ -94,6 +97,25 @@ TEST(Storage, SendsNothingOnceAFlushHasFailed)
     host.serve();
     EXPECT_THAT(host.tellAs("lost", message), HasSubstr(R"("state":"uncertain")"));
     EXPECT_THAT(host.history(), Not(HasSubstr("Hello")));
+}
+
+TEST(Storage, KeepsToAStopThatWasAcceptedBeforeARestart)
+{
+    const TemporaryFolder place;
+    const std::string gate = place / "gate";
+    const FileDescriptor flushes = openEntry(AT_FDCWD, gate, O_RDWR | O_CREAT, 0600);
+    RunningHost host;
+    host.serve({}, preloaded("held-flushes.so", "FLUSH_GATE=" + gate));
+    ASSERT_THAT(host.startAcp(testing::greeter()), HasSubstr(R"("ok":true)"));
+    host.statusUntil(R"("session_state":"idle")");
+    ASSERT_EQ(::flock(flushes.get(), LOCK_EX), 0);
+    testing::LocalClient person(host.socket());
+    person.send(fmt::format(R"({{"id":"1","op":"session.stop","command_id":"stop","target":{}}})", host.target));
+    host.askUntil(R"("op":"stats")", R"("save_pending":true)");
+    host.crash();
+    host.serve();
+    EXPECT_THAT(host.statusUntil(R"("state":"ended")"), HasSubstr(R"("ended_by":"stop_requested")"));
+    EXPECT_THAT(host.tellAs("stop", R"("op":"session.stop")"), HasSubstr(R"("state":"dispatched")"));
 }
 
 // The practice agent would go on with whatever reached it.

@@ -5,6 +5,12 @@
 #include "host/store/Store.h"
 
 namespace korvo::host {
+namespace {
+
+constexpr Sql selectAccepted = "SELECT id,op,state FROM commands WHERE session=? AND incarnation=? AND op IN "
+                               "('session.stop','session.kill') AND state IN ('uncertain','dispatched')";
+
+} // namespace
 
 Outcome carryOutControls(LiveServices& services, LiveSession& session)
 {
@@ -16,6 +22,22 @@ Outcome carryOutControls(LiveServices& services, LiveSession& session)
         const std::string command = std::move(asked.command);
         session.controls.erase(session.controls.begin());
         services.commandSettled(command);
+    }
+    return {};
+}
+
+Outcome takeUpControls(Store& store, LiveSession& session)
+{
+    const std::string id = session.slot.target.session.text();
+    const std::string incarnation = session.slot.target.incarnation.text();
+    auto accepted = TRY(store.prepare(selectAccepted, id, incarnation));
+    while (TRY(accepted.step())) {
+        const bool isKill = accepted.columnText(1) == methodName(Method::SessionKill);
+        (isKill ? session.slot.killRequested : session.slot.stopRequested) = true;
+        session.runtime.isStopping = true;
+        if (accepted.columnText(2) == nameOf(CommandState::Uncertain))
+            session.controls.push_back({.command = std::string(accepted.columnText(0)),
+                                        .control = isKill ? ProcessControl::Kill : ProcessControl::Stop});
     }
     return {};
 }

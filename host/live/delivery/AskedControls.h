@@ -10,6 +10,7 @@ namespace korvo::host {
 
 struct LiveServices;
 struct LiveSession;
+class Store;
 
 // A stop that a command has asked for. Like all else it's carried out only once the command is on disk.
 struct AskedControl {
@@ -21,5 +22,9 @@ struct AskedControl {
 
 // Carries out what is on disk and settles its commands.
 Outcome carryOutControls(LiveServices& services, LiveSession& session);
+
+// For an agent that was taken over: a stop that was accepted before still holds. Where nobody knows whether it got to the
+// agent, it's carried out now.
+Outcome takeUpControls(Store& store, LiveSession& session);
 
 } // namespace korvo::host
