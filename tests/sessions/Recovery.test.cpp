@@ -151,6 +151,34 @@ TEST(Recovery, LeavesAgentsToTheNextHostWhenToldSo)
     host.statusUntil(R"("idle")");
 }
 
+TEST(Recovery, LetsWalledInAgentsReachTheNextHost)
+{
+    RunningHost host;
+    const testing::TemporaryFolder project;
+    testing::putStandInAgent(project / "agent", std::string(RunningHost::acpOpening()) + R"(
+        repeat 2
+        < "method":"session/prompt"
+        take id id
+        connect ${KORVO_AGENT_SOCKET}
+        ask {"id":"a1","op":"hello","agent_token":"${KORVO_AGENT_TOKEN}"}
+        take entered ok
+        > {"jsonrpc":"2.0","method":"session/update","params":{"sessionId":"native","update":{"sessionUpdate":"agent_message_chunk","content":{"type":"text","text":"Entered: ${entered}, ${count}"}}}}
+        > {"jsonrpc":"2.0","id":${id},"result":{"stopReason":"end_turn"}}
+        end)");
+    host.serve({"--session-confinement", "state"});
+    ASSERT_THAT(host.start(fmt::format(R"("provider":"acp","executable":"{}","project":"{}","data":"Hi")",
+                                       project / "agent", project.path().string())),
+                HasSubstr(R"("ok":true)"));
+    host.activityUntil("Entered: true, 1");
+    host.statusUntil(R"("idle")");
+    host.crash();
+    host.serve({"--session-confinement", "state"});
+    EXPECT_THAT(host.tell(R"("op":"session.message","data":"Again")"), HasSubstr(R"("dispatched")"));
+    host.activityUntil("Entered: true, 2");
+    EXPECT_EQ(host.stop(), 0);
+    EXPECT_THAT(host.agents(), IsEmpty());
+}
+
 // Whatever became of them, one start finds it out, and the next one changes nothing.
 TEST(Recovery, TellsOfAgentsThatEndedWhileNoHostRan)
 {
