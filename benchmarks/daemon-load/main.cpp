@@ -7,6 +7,7 @@
 
 #include "base/Clock.h"
 #include "base/JsonWriter.h"
+#include "base/testing/ProcessStatus.h"
 #include "base/testing/Program.h"
 #include "base/testing/TemporaryFolder.h"
 #include "benchmarks/Times.h"
@@ -51,28 +52,18 @@ public:
     {
         std::int64_t sum = 0;
         for (const auto& thread : std::filesystem::directory_iterator(fmt::format("/proc/{}/task", program_.id())))
-            sum += readStatus(thread.path() / "status", name);
+            sum += korvo::testing::readProcessStatus(thread.path(), name);
         return sum;
     }
 
     std::int64_t residentKilobytes() const
     {
-        return readStatus(fmt::format("/proc/{}/status", program_.id()), "VmRSS:");
+        return korvo::testing::readProcessStatus(program_.id(), "VmRSS:");
     }
 
     std::int64_t startMilliseconds;
 
 private:
-    static std::int64_t readStatus(const std::filesystem::path& path, std::string_view name)
-    {
-        std::ifstream status(path);
-        std::int64_t value = 0;
-        for (std::string word; status >> word;)
-            if (word == name && status >> value)
-                return value;
-        throw std::runtime_error(fmt::format("no {} in {}", name, path.string()));
-    }
-
     std::int64_t begun_;
     korvo::testing::Program program_;
 };
