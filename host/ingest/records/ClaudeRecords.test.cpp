@@ -240,6 +240,25 @@ TEST_F(ClaudeRecords, OfATaskThatIsStoppedAndGoneOnWith)
                               "tool_call task:k completed task_notification in the background");
 }
 
+// It was begun in an earlier run of the program, by a tool that this one doesn't know.
+TEST_F(ClaudeRecords, OfAnOldTaskThatIsGoneOnWith)
+{
+    const auto subAgent = [&](std::string_view type, std::string_view message) {
+        return say(fmt::format(R"({{"type":"{}","session_id":"s1","uuid":"{}","parent_tool_use_id":"old","agent_id":"k",)"
+                               R"("message":{}}})",
+                               type, message.size(), message));
+    };
+    constexpr std::string_view reads =
+        R"({"id":"m1","role":"assistant","content":[{"type":"tool_use","id":"sub","name":"Read","input":{}}]})";
+    EXPECT_EQ(subAgent("assistant", reads), "MissingProviderIdentity");
+    assistant("e1", "m0", R"({"type":"tool_use","id":"agent","name":"SendMessage","input":{"to":"k"}})");
+    say(taskStarted);
+    EXPECT_EQ(subAgent("assistant", reads), "tool_call sub pending Read in the background");
+    EXPECT_EQ(subAgent("user", R"({"role":"user","content":[{"type":"tool_result","tool_use_id":"sub","content":"x"}]})"),
+              "tool_result sub completed in the background");
+    EXPECT_EQ(rows("SELECT parent FROM provider_tools WHERE tool='sub'"), "agent");
+}
+
 TEST_F(ClaudeRecords, TellWhatThePersonDenied)
 {
     assistant("e1", "m1", R"({"type":"tool_use","id":"t1","name":"Bash","input":{"command":"ls"}})");

@@ -50,9 +50,24 @@ Outcome placeTask(RecordPass& pass, ProviderRecord& task)
     return {};
 }
 
+// A sub-agent can go on in a later run of the program. It then names the tool that started it in the earlier one, but
+// the run knows only the tool that had it go on. False for one whose task isn't known either.
+Result<bool> takeKnownParent(RecordPass& pass, ProviderRecord& record)
+{
+    if (!record.parentToolId || !record.nativeThread)
+        return false;
+    const auto task = TRY(findLatestRun(pass, *record.nativeThread));
+    if (!task || task->parentToolId == record.parentToolId)
+        return false;
+    record.parentToolId = task->parentToolId;
+    return true;
+}
+
 Outcome placeResult(RecordPass& pass, ProviderRecord& result)
 {
-    const auto call = TRY(findProviderToolEvent(pass, *result.toolId, result.parentToolId));
+    auto call = TRY(findProviderToolEvent(pass, *result.toolId, result.parentToolId));
+    if (!call && TRY(takeKnownParent(pass, result)))
+        call = TRY(findProviderToolEvent(pass, *result.toolId, result.parentToolId));
     if (!call)
         return Error::MissingProviderIdentity;
     takeTurn(pass, result, *call);
@@ -62,7 +77,9 @@ Outcome placeResult(RecordPass& pass, ProviderRecord& result)
 
 Outcome placeSubAgentRecord(RecordPass& pass, ProviderRecord& record)
 {
-    const auto tool = TRY(findProviderToolEvent(pass, *record.parentToolId));
+    auto tool = TRY(findProviderToolEvent(pass, *record.parentToolId));
+    if (!tool && TRY(takeKnownParent(pass, record)))
+        tool = TRY(findProviderToolEvent(pass, *record.parentToolId));
     if (!tool)
         return Error::MissingProviderIdentity;
     takeTurn(pass, record, *tool);

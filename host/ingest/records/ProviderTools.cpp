@@ -108,13 +108,17 @@ Result<std::optional<ProviderRecord>> findTaskRun(RecordPass& pass, const Provid
     if (task.parentToolId)
         if (const auto run = TRY(findProviderToolEvent(pass, *task.toolId, task.parentToolId)))
             return run;
-    const auto latest =
-        TRY(onlyEvent(TRY(pass.store.prepare(selectLatest, pass.session, pass.incarnation, *task.toolId)), pass.arena));
+    const auto latest = TRY(findLatestRun(pass, *task.toolId));
     if (!latest || !task.parentToolId)
         return latest;
     const bool beginsAgain = task.name == nameOf(claude::SystemSubtype::TaskStarted) && latest->toolStatus &&
                              isFinal(*latest->toolStatus);
     return beginsAgain ? Result<std::optional<ProviderRecord>>(std::nullopt) : Error::ProviderToolConflict;
+}
+
+Result<std::optional<ProviderRecord>> findLatestRun(RecordPass& pass, std::string_view task)
+{
+    return onlyEvent(TRY(pass.store.prepare(selectLatest, pass.session, pass.incarnation, task)), pass.arena);
 }
 
 Result<bool> hasStartedTask(RecordPass& pass, std::string_view tool)

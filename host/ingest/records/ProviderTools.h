@@ -27,6 +27,9 @@ bool isTask(const ProviderRecord& record);
 // `ProviderToolConflict` when it can't be told.
 Result<std::optional<ProviderRecord>> findTaskRun(RecordPass& pass, const ProviderRecord& task);
 
+// Of this task, whichever tool began it.
+Result<std::optional<ProviderRecord>> findLatestRun(RecordPass& pass, std::string_view task);
+
 // Whether the tool has started a task, which may have ended.
 Result<bool> hasStartedTask(RecordPass& pass, std::string_view tool);
 

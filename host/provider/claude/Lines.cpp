@@ -71,6 +71,8 @@ public:
         record_.sessionId = TRY(readNativeSession(line_, "session_id", bound_, false));
         record_.eventId = TRY(optionalIdentifier(line_, "uuid"));
         record_.parentToolId = TRY(optionalIdentifier(line_, "parent_tool_use_id"));
+        if (const auto agent = TRY(optionalIdentifier(line_, "agent_id")); agent && record_.parentToolId)
+            record_.nativeThread = TRY(taskToolId(*agent, arena_)); // the task as which it runs
         if (!type)
             return addUnmapped();
         switch (*type) {
