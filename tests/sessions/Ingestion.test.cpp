@@ -196,8 +196,7 @@ TEST(Ingestion, WaitsForAStoreThatIsBusyOrFull)
 {
     RunningHost host;
     const std::string full = host.project() + "/full";
-    host.serve({}, {"LD_PRELOAD=" + testing::builtProgram("full-disk.so"), "ASAN_OPTIONS=verify_asan_link_order=0",
-                    "FULL_DISK=" + full});
+    host.serve({}, testing::preloading("full-disk.so", "FULL_DISK=" + full));
     startClaude(host, "repeat forever\n" + says("e${count}", R"({"type":"text","text":"word ${count}."})") + "end\n");
     host.activityUntil("word ");
     {

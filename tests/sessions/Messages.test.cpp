@@ -22,17 +22,11 @@ using testing::TemporaryFolder;
 
 constexpr std::string_view message = R"("op":"session.message","data":"Hi")";
 
-std::vector<std::string> with(std::string_view library, std::string_view variable)
-{
-    return {"LD_PRELOAD=" + testing::builtProgram(library), "ASAN_OPTIONS=verify_asan_link_order=0",
-            std::string(variable)};
-}
-
 TEST(Messages, ArriveOnceWhereverTheDaemonIsKilled)
 {
     const TemporaryFolder place;
     const std::string fatalStep = place / "step";
-    const auto environment = with("fatal-steps.so", "FATAL_STEP=" + fatalStep);
+    const auto environment = testing::preloading("fatal-steps.so", "FATAL_STEP=" + fatalStep);
     RunningHost host;
     host.serve({}, environment);
     int step = 0;
@@ -71,7 +65,7 @@ TEST(Messages, StayHereUntilTheyAreOnDisk)
     const std::string gate = place / "gate";
     const FileDescriptor disk = openEntry(AT_FDCWD, gate, O_RDWR | O_CREAT, 0600);
     RunningHost host;
-    host.serve({}, with("held-flushes.so", "FLUSH_GATE=" + gate));
+    host.serve({}, testing::preloading("held-flushes.so", "FLUSH_GATE=" + gate));
     ASSERT_THAT(host.startAcp(greeter()), HasSubstr(R"("ok":true)"));
     host.statusUntil(R"("idle")");
 

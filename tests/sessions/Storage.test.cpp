@@ -28,15 +28,10 @@ void expectNothingCameOfIt(RunningHost& host, std::string_view command, std::str
                 HasSubstr(R"("state":"not_found")"));
 }
 
-std::vector<std::string> preloaded(std::string_view library, const std::string& variable)
-{
-    return {"LD_PRELOAD=" + testing::builtProgram(library), "ASAN_OPTIONS=verify_asan_link_order=0", variable};
-}
-
 // The disk of a daemon, to be filled when the daemon has begun to serve.
 class FullDisk {
 public:
-    std::vector<std::string> environment() const { return preloaded("full-disk.so", "FULL_DISK=" + order_); }
+    std::vector<std::string> environment() const { return testing::preloading("full-disk.so", "FULL_DISK=" + order_); }
     void fill(std::string_view order) { std::ofstream(order_) << order; }
     void empty() { std::filesystem::remove(order_); }
 
@@ -105,7 +100,7 @@ TEST(Storage, KeepsToAStopThatWasAcceptedBeforeARestart)
     const std::string gate = place / "gate";
     const FileDescriptor flushes = openEntry(AT_FDCWD, gate, O_RDWR | O_CREAT, 0600);
     RunningHost host;
-    host.serve({}, preloaded("held-flushes.so", "FLUSH_GATE=" + gate));
+    host.serve({}, testing::preloading("held-flushes.so", "FLUSH_GATE=" + gate));
     ASSERT_THAT(host.startAcp(testing::greeter()), HasSubstr(R"("ok":true)"));
     host.statusUntil(R"("session_state":"idle")");
     ASSERT_EQ(::flock(flushes.get(), LOCK_EX), 0);

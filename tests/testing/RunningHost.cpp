@@ -16,6 +16,11 @@ constexpr std::chrono::seconds patience{30};
 
 } // namespace
 
+std::vector<std::string> preloading(std::string_view library, std::string_view variable)
+{
+    return {"LD_PRELOAD=" + builtProgram(library), "ASAN_OPTIONS=verify_asan_link_order=0", std::string(variable)};
+}
+
 std::string memberOf(std::string_view json, std::string_view name)
 {
     const std::string key = fmt::format("\"{}\":", name);

@@ -69,6 +69,9 @@ private:
     int agents_ = 0;
 };
 
+// The environment of a daemon that loads a library of the tests, which looks for its orders where the variable says.
+std::vector<std::string> preloading(std::string_view library, std::string_view variable);
+
 // The value of the first member of that name in a JSON text, as it stands there.
 std::string memberOf(std::string_view json, std::string_view name);
 
