@@ -315,6 +315,21 @@ TEST_F(LiveSessionsTest, ABusyStoreKeepsTheAgentWaitingAndLosesNothing)
     EXPECT_EQ(wordsIn(history(session)), words);
 }
 
+TEST_F(LiveSessionsTest, ClientsGoFirstButCanNotSilenceAgents)
+{
+    start(countingScript(3), AgentKind::Claude, {}, "Count");
+    std::int64_t waitsSince = 0;
+    std::int64_t longest = 0;
+    services.clientsWait = [&] {
+        waitsSince = waitsSince == 0 ? loop->now() : waitsSince;
+        longest = std::max(longest, loop->now() - waitsSince);
+        return true;
+    };
+    until([&] { return finishedTurns() == 1; });
+    EXPECT_GE(longest, milliseconds(50));
+    services.clientsWait = [] { return false; };
+}
+
 TEST_F(LiveSessionsTest, AgentsThatSpeakAtOnceShareTransactionsAndNoFaults)
 {
     constexpr int words = 200;

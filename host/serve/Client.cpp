@@ -103,6 +103,11 @@ void Client::newsCame()
         again_.soon();
 }
 
+bool Client::hasUnserved() const
+{
+    return !promised_ && !outgoing_ && !waitingSince_ && wire_->holdsInput();
+}
+
 bool Client::hasNews() const
 {
     return services_.followers && services_.followers->hasNewsFor(requester_.connection);

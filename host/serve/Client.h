@@ -73,6 +73,7 @@ public:
 
     const Requester& requester() const { return requester_; }
     bool hasPlace() const { return admission_ == Admission::full; }
+    bool hasUnserved() const; // another request of its own, which nothing but the loop keeps waiting
     bool isAwaiting(std::string_view command) const { return promised_ && promised_->command == command; }
 
     void addTo(ConnectionFigures& figures) const;

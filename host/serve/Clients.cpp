@@ -122,6 +122,11 @@ void Clients::refuse(const ReplyAddress& address, Error error, bool notDispatche
         answer(address, *text, error);
 }
 
+bool Clients::haveUnserved() const
+{
+    return std::ranges::any_of(clients_, [](const auto& entry) { return entry.second->hasUnserved(); });
+}
+
 ConnectionFigures Clients::figures() const
 {
     ConnectionFigures figures{.mostClients = most,

@@ -41,6 +41,9 @@ public:
     // Whether an answer to this command was promised and isn't there yet.
     bool isInFlight(std::string_view command) const;
 
+    // Whether someone has sent a request that is yet to be served.
+    bool haveUnserved() const;
+
     ConnectionFigures figures() const;
 
     std::size_t count() const { return clients_.size() - beyondCapacity_; }

@@ -105,7 +105,8 @@ Outcome Daemon::addServices()
                                      .clock = clock_,
                                      .dispatcher = *dispatcher_,
                                      .durability = store_->database->durability(),
-                                     .followers = &*followers_});
+                                     .followers = &*followers_,
+                                     .deliveries = &serviceFigures_.outputLatency});
     clients_.emplace(*services_, [this](int socket, Requester& requester) {
         identifyLocalPeer(socket, origin_, sessions_, requester);
     });
@@ -135,7 +136,10 @@ Outcome Daemon::addPrograms()
                                                .answers = *clients_,
                                                .workers = *workers_,
                                                .followers = *followers_,
+                                               .stages = requestFigures_.stages(),
+                                               .figures = serviceFigures_,
                                                .pins = programPins_,
+                                               .clientsWait = [this] { return clients_->haveUnserved(); },
                                                .stateFolder = state_.folder().path(),
                                                .offersTools = options_.agentTools});
     running_->addRoutes(*dispatcher_);

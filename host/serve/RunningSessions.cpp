@@ -61,7 +61,10 @@ LiveServices RunningSessions::joined(const Services& services)
                     starts_.settled(command);
                     commands_.settled(command);
                 },
-            .prompts = &prompts_};
+            .prompts = &prompts_,
+            .stages = &services.stages,
+            .figures = &services.figures,
+            .clientsWait = [this, wait = services.clientsWait] { return commands_.hasWaiting() || wait(); }};
 }
 
 bool RunningSessions::serves(Method method)

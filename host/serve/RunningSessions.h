@@ -27,7 +27,10 @@ public:
         Answers& answers;
         Workers& workers;
         Followers& followers;
+        StageTimes& stages;
+        ServiceFigures& figures;
         const ExecutablePins& pins;
+        std::function<bool()> clientsWait; // see LiveServices
         std::string stateFolder;
         bool offersTools = false; // the host's own, to agents
     };

@@ -36,6 +36,9 @@ public:
 
     void add(std::unique_ptr<BatchedCommand> command);
 
+    // Whether the loop's next pass has some to write.
+    bool hasWaiting() const { return batch_.empty() && !waiting_.empty(); }
+
 private:
     using Batch = std::vector<std::unique_ptr<BatchedCommand>>;
 

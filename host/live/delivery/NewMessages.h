@@ -26,6 +26,8 @@ public:
     // The digest of a command that is under way here; none for others.
     std::optional<CommandDigest> find(std::string_view command) const;
 
+    bool hasWaiting() const { return batches_.hasWaiting(); }
+
 private:
     class Message;
     struct Place {

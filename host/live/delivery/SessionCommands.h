@@ -38,6 +38,9 @@ public:
     // The same command may come again at any time, on any connection: it gets the answer of the first.
     Result<Answer> serve(Call& call);
 
+    // For `LiveServices::clientsWait`: messages that are about to be stored.
+    bool hasWaiting() const { return messages_.hasWaiting(); }
+
     // To be called for `LiveServices::commandSettled`.
     void settled(std::string_view command) { replies_.settled(command); }
 
