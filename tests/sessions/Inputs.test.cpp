@@ -93,7 +93,7 @@ TEST(Inputs, ReachClaudeCodeAsItsLines)
     say(host, {"z", R"("op":"session.approve","provider_request_id":"r3")", "QuestionNeedsAnswer"});
     say(host, {"z", R"("op":"session.answer","provider_request_id":"r3")", "InvalidInput"});
     say(host, {"z", R"("op":"session.answer","provider_request_id":"r3","data":"Neither")"});
-    say(host, {"i1", R"("op":"session.interrupt")"});
+    say(host, {"i1", R"("op":"session.interrupt","configuration":{"revision":"","acknowledge":"z"})"});
     host.statusUntil(R"("session_state":"idle")");
     say(host, {"p1", R"("op":"session.permission","mode":"plan")"});
     host.statusUntil(R"("permission_mode":{"mode":"plan")");
