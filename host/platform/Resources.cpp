@@ -84,8 +84,13 @@ std::string korvo_host_self_executable()
     std::array<char, PATH_MAX> path;
     const ssize_t size = ::readlink("/proc/self/exe", path.data(), path.size());
     // A path that fills the buffer may have been cut.
-    const bool isWhole = size > 0 && size < static_cast<ssize_t>(path.size());
-    return isWhole ? std::string(path.data(), static_cast<std::size_t>(size)) : "";
+    if (size <= 0 || size == static_cast<ssize_t>(path.size()))
+        return "";
+    std::string program(path.data(), static_cast<std::size_t>(size));
+    constexpr std::string_view gone = " (deleted)";
+    if (program.ends_with(gone) && ::access(program.c_str(), F_OK) != 0)
+        program.resize(program.size() - gone.size());
+    return program;
 }
 
 } // namespace korvo::host

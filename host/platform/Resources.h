@@ -23,7 +23,7 @@ struct ResourceSample {
 };
 std::optional<ResourceSample> korvo_resource_sample();
 
-// Where the running program lies, or empty.
+// Where the running program lies, or empty. By now an update may have put another version there.
 std::string korvo_host_self_executable();
 
 } // namespace korvo::host

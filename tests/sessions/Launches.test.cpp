@@ -1,6 +1,7 @@
 #include "tests/testing/AgentScripts.h"
 #include "tests/testing/RunningHost.h"
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
@@ -123,12 +124,35 @@ TEST(Launches, GiveWalledInAgentsAHomeOfTheirOwnAndAWayToTheHost)
     EXPECT_EQ(std::filesystem::status(home).permissions(), std::filesystem::perms::owner_all);
 
     testing::putClaudeCode(project / "claude", visitor());
-    host.start(fmt::format(R"("provider":"claude","executable":"{}","project":"{}","data":"Hi")", project / "claude",
-                           project.path().string()));
+    EXPECT_THAT(host.start(fmt::format(R"("provider":"claude","executable":"{}","project":"{}","data":"Hi")",
+                                       project / "claude", project.path().string())),
+                HasSubstr(R"("ok":true)"));
     host.activityUntil(fmt::format(R"("text":{})", memberOf(host.target, "host")));
 
     host.start(R"("practice":true,"data":"Hello")");
     host.activityUntil(R"("role":"assistant")");
+}
+
+TEST(Launches, StillSucceedWhenAnUpdateHasReplacedTheHostsProgram)
+{
+    const testing::TemporaryFolder place;
+    const testing::TemporaryFolder project;
+    const std::string program = place / "korvo-host";
+    testing::putStandInAgent(project / "agent", RunningHost::acpOpening());
+    std::filesystem::copy_file(testing::builtProgram("korvo-host"), program);
+    testing::Program daemon({program, "--state-dir", place / "state", "--session-confinement", "state"},
+                            {.environment = {"LC_ALL=C", "HOME=" + place.path().string()}});
+    daemon.waitForLine("listening on " + (place / "state"));
+
+    std::filesystem::copy_file(program, place / "update");
+    std::filesystem::rename(place / "update", program);
+    EXPECT_THAT(testing::LocalClient(place / "state/host.sock")
+                    .call(fmt::format(R"({{"id":"1","op":"session.start","command_id":"c","provider":"acp",)"
+                                      R"("executable":"{}","project":"{}"}})",
+                                      project / "agent", project.path().string())),
+                HasSubstr(R"("state":"dispatched")"));
+    daemon.signal(SIGTERM);
+    EXPECT_EQ(daemon.wait(), 0);
 }
 
 TEST(Launches, LetPracticeBeginAnewEachTime)
