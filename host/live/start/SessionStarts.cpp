@@ -162,13 +162,13 @@ Outcome SessionStarts::qualify(Launches::iterator launch)
         WorkerTurn::next); // a person waits
 }
 
-// Nothing of it is left, and its id is free again.
+// Nothing of it is left, and its id is free again. But after a failed flush nobody can know whether its rows are stored.
 void SessionStarts::refuse(Launches::iterator launch, Error error, const ErrorDetail& detail)
 {
     removeNewFolders(launch->files);
     const std::string command = std::move(launch->order.command);
     launches_.erase(launch);
-    replies_.refused(command, error, true, detail);
+    replies_.refused(command, error, error != Error::StorageFlushFailed, detail);
 }
 
 void SessionStarts::begin(Launches::iterator launch)
