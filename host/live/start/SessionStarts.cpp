@@ -97,6 +97,9 @@ Result<Answer> SessionStarts::start(Call& call)
     if (TRY(isHostPaused(live().store)))
         return Error::HostPaused;
     LaunchOrder order = TRY(readLaunchOrder(call, begun.command, live().store, live().host, live().random));
+    const auto isSameSession = [&](const Launch& launch) { return launch.order.target.session == order.target.session; };
+    if (std::ranges::any_of(launches_, isSameSession)) // which the store doesn't know of yet
+        return order.endedRun ? Error::SessionRunning : Error::InvalidTarget;
     if (!services_.sessions.freePlace())
         return Error::SessionLimit;
     launches_.push_back({.order = std::move(order), .files = {}, .verdict = {}});

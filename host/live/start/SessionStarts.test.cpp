@@ -41,6 +41,7 @@ protected:
     {
         korvo::testing::putStandInAgent(program, "exit 3");
         bumpProviderAuthorityEpoch(*store).value(); // as each start of a daemon does
+        services.commandSettled = [this](std::string_view command) { starts.settled(command); };
     }
 
     ~SessionStartsTest() override
@@ -177,6 +178,21 @@ TEST_F(SessionStartsTest, AreRefusedByNameBeforeAnythingRuns)
         EXPECT_THAT(start(members), HasSubstr(refusal)) << members.substr(0, 200);
     EXPECT_THAT(start(acp(), {.agent = AgentIdentity(), .limited = true}), HasSubstr("UnknownOperation"));
     EXPECT_EQ(everything(), before);
+}
+
+TEST_F(SessionStartsTest, GiveANameToOneSessionOnly)
+{
+    const auto& [own, session, run] = target(1);
+    const std::string same = fmt::format(R"("target":{{"host":"{}","session":"{}","incarnation":"{}"}},)", own.text(),
+                                         session.text(), run.text());
+    const auto begin = [&](std::string_view command) {
+        TestCall call(fmt::format(R"({{"id":"a","op":"session.start","command_id":"{}",{}{}}})", command, same, acp()));
+        return starts.start(call.call);
+    };
+    EXPECT_TRUE(begin("one").value().isLater());
+    EXPECT_EQ(begin("two").error(), Error::InvalidTarget) << "the first isn't stored yet";
+    until([&] { return client.told.contains(R"("ok":true)"); });
+    EXPECT_EQ(begin("two").error(), Error::InvalidTarget);
 }
 
 } // namespace
