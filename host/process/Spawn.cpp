@@ -3,7 +3,6 @@
 #include "base/Secret.h"
 #include "host/platform/ErrorOutput.h"
 #include "host/platform/ProcessRegistry.h"
-#include "host/platform/Resources.h"
 #include "host/platform/StateEntries.h"
 #include "host/process/Confinement.h"
 #include "host/process/Keeper.h"
@@ -60,7 +59,7 @@ Result<Ends> makeSockets()
 // While sessions are walled in, what has no guardian may only be a probe that walls itself in.
 bool isAllowed(const ProgramStart& start)
 {
-    return start.scope && start.scope->variable == "HOME" && start.program == korvo_host_self_executable() &&
+    return start.scope && start.scope->variable == "HOME" && start.program == "/proc/self/exe" &&
            start.arguments.size() > 1 && start.arguments[1] == "confined-provider-probe";
 }
 

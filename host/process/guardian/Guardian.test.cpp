@@ -5,7 +5,9 @@
 #include "base/testing/Program.h"
 #include "base/testing/TemporaryFolder.h"
 #include "host/platform/ErrorOutput.h"
+#include "host/platform/ProcessRegistry.h"
 #include "host/process/SessionProcess.h"
+#include "host/process/guardian/GuardianMessage.h"
 #include "host/process/testing/Agent.h"
 #include "host/process/testing/GuardedHost.h"
 
@@ -110,7 +112,7 @@ TEST_F(GuardianTest, NeverRunsACancelledAgent)
 
 TEST_F(GuardianTest, NeverRunsAnAgentWhoseHostDiedBeforeTheLastWord)
 {
-    for (const std::string_view stage : {"new", "ready"}) {
+    for (const std::string_view stage : {"new", "asked", "ready"}) {
         Program host(hostCommand(state(), run, stage, Connection::stream, {"/usr/bin/touch", marker()}));
         const pid_t guardian = guardianOf(host);
         host.signal(SIGKILL);
@@ -180,6 +182,13 @@ TEST_F(GuardianTest, RefusesWhoeverIsNotTheNextHost)
     guardianOf(first);
     first.signal(SIGKILL);
     first.wait();
+
+    const FileDescriptor directory(::open(state().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    ASSERT_TRUE(korvo_host_processes_begin(directory.get(), state()));
+    const auto claim = korvo_host_guardian_request(run, 6).value();
+    waitFor(claim.socket.get(), POLLIN);
+    EXPECT_FALSE(readGuardianMessage(claim.socket.get())) << "without the authority";
+    korvo_host_processes_end();
 
     GuardedHost host(state());
     EXPECT_FALSE(adopt(5, keyOf(run))) << "with the last host's epoch";

@@ -171,7 +171,8 @@ std::vector<std::string> wallCommand(const std::vector<WallRule>& rules, Network
     showSystem(command);
     for (const WallRule& rule : rules)
         apply(rule, command);
-    add(command, {"--ro-bind", korvo_host_self_executable(), ownPlace, "--chdir", folder, "--"});
+    // Missing while an update replaces it. Programs that are only looked at don't need it.
+    add(command, {"--ro-bind-try", korvo_host_self_executable(), ownPlace, "--chdir", folder, "--"});
     command.insert(command.end(), program.begin(), program.end());
     return command;
 }

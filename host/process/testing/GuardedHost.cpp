@@ -34,7 +34,7 @@ int runHost(std::span<const std::string_view> words)
     const auto agent = host.start(run, connection, {words.begin() + 5, words.end()}).value();
     if (words[3] == "running")
         release(agent.process);
-    if (words[3] == "ready" && korvo_host_spawn_advance(agent.process) == GateState::waiting)
+    else if (words[3] != "new" && korvo_host_spawn_advance(agent.process) == GateState::waiting && words[3] == "ready")
         waitFor(korvo_host_spawn_gate(agent.process), POLLIN);
     say(fmt::format("guardian {}", agent.process));
     for (;;)

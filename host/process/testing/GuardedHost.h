@@ -28,8 +28,8 @@ host::GuardianKey keyOf(const core::IncarnationId& run);
 host::GateState release(pid_t guardian); // returns when the agent may run, or never will
 
 // A host in a process of its own, to be killed: the command of a program that starts an agent and says "guardian ID"
-// when it has come so far. `stage` is "new", "ready" (it waits for the last word) or "running". With `projectVariable` in
-// its environment the agent is walled in there, as the session with its run's id.
+// when it has come so far. `stage` is "new", "asked" (to get ready), "ready" (it waits for the last word) or "running".
+// With `projectVariable` in its environment the agent is walled in there, as the session with its run's id.
 inline constexpr const char* projectVariable = "KORVO_TEST_PROJECT";
 std::vector<std::string> hostCommand(const std::string& stateDirectory, const core::IncarnationId& run,
                                      std::string_view stage, host::Connection connection,

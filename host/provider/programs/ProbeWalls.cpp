@@ -1,7 +1,5 @@
 #include "host/provider/programs/ProbeWalls.h"
 
-#include "host/platform/Resources.h"
-
 #include <algorithm>
 
 namespace korvo::host {
@@ -13,8 +11,9 @@ WalledProgram::WalledProgram(std::string program, std::string home)
 
 ProgramRun WalledProgram::run(std::vector<std::string> arguments) const
 {
-    // The host's own program becomes the walls, and then the program behind them.
-    ProgramRun run{.program = korvo_host_self_executable(),
+    // The host's own program becomes the walls, and then the program behind them: this very one, as an update may be
+    // replacing its file just now, and what fails then would be held against the agent.
+    ProgramRun run{.program = "/proc/self/exe",
                    .arguments = {"confined-provider-probe", scope_.folder, program_},
                    .folder = scope_.folder,
                    .account = &scope_,
