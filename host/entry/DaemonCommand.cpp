@@ -110,7 +110,11 @@ Outcome serve(const DaemonOptions& options, const Texts& texts, StartupFailure& 
     const DaemonNotices notices{
         .storeKeyMade = [&](std::string_view) { tellOfNewKey(texts, state.folder()); },
         .lastRunUnclean = [&] { (void)writeAll(STDERR_FILENO, asBytes(texts[Message::lastRunUnclean])); },
-        .serving = [&](const HostId&) { tell(startLine(texts, options)); },
+        .serving =
+            [&](const HostId&) {
+                failure.hasServed = true;
+                tell(startLine(texts, options));
+            },
         .unknownFormat = [&](const SchemaFormat& stored) { unknownFormat = stored; },
     };
     const Outcome served = serveUntilStopped(state, options, notices);

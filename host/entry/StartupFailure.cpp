@@ -94,6 +94,9 @@ int failWith(const std::string& report)
 
 std::string explain(const Texts& texts, Error error, const StartupFailure& failure)
 {
+    if (failure.hasServed) // the same in every language
+        return "korvo-host did not stop in order; agents that still run are taken back by the next start, or end by "
+               "themselves";
     const std::string& given = failure.stateDirectory;
     const std::string directory = given.empty() ? std::string(texts[Message::theStateDirectory]) : given;
     switch (error) {

@@ -16,6 +16,7 @@ struct StartupFailure {
     std::optional<std::int64_t> supportedFormat;
     std::string unsafeFile;
     UnsafeDirectory unsafeDirectory = UnsafeDirectory::no;
+    bool hasServed = false; // then it's the end that went wrong
 };
 
 std::string explain(const Texts& texts, Error error, const StartupFailure& failure);

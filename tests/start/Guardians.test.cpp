@@ -42,16 +42,16 @@ private:
 
 class Guardians : public ::testing::Test {
 protected:
-    std::unique_ptr<Program> start()
+    std::unique_ptr<Program> start(const std::string& variable = "")
     {
         return std::make_unique<Program>(
             std::vector<std::string>{testing::builtProgram("korvo-host"), "--state-dir", state},
-            testing::ProgramSettings{.environment = {"LC_ALL=C"}});
+            testing::ProgramSettings{.environment = {"LC_ALL=C", variable}});
     }
 
-    std::unique_ptr<Program> serve()
+    std::unique_ptr<Program> serve(const std::string& variable = "")
     {
-        auto daemon = start();
+        auto daemon = start(variable);
         daemon->waitForLine("listening on " + state);
         return daemon;
     }
@@ -88,16 +88,26 @@ TEST_F(Guardians, ObeyTheDaemonThatServes)
 
 TEST_F(Guardians, AreExpectedBackByTheNextDaemon)
 {
-    auto first = serve();
+    const std::string keepAgents = "KORVO_SURVIVE_STOP=1";
+    auto first = serve(keepAgents);
     const StandInGuardian lost(state, 'a');
     const StandInGuardian other(state, 'b');
     stop(*first);
-    stop(*serve()); // with both still there
+    stop(*serve(keepAgents)); // with both still there
 
     std::filesystem::remove(lost.lease());
     auto refused = start();
     EXPECT_EQ(refused->wait(), 1);
     EXPECT_TRUE(refused->errors().ends_with(" (HostProcessLeaseChanged)\n")) << refused->errors();
+}
+
+TEST_F(Guardians, AreNamedWhenAStopCannotEndThem)
+{
+    auto daemon = serve();
+    const StandInGuardian lost(state, 'a');
+    daemon->signal(SIGTERM);
+    EXPECT_EQ(daemon->wait(), 1);
+    EXPECT_TRUE(daemon->errors().ends_with(" or end by themselves (HostAgentsNotDrained)\n")) << daemon->errors();
 }
 
 } // namespace

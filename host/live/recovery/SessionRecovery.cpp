@@ -95,8 +95,9 @@ Outcome SessionRecovery::recoverRunningSessions()
 
     for (std::size_t begin = 0; begin < runs.size(); begin += mostAtOnce)
         TRY(claim(std::span(runs).subspan(begin, std::min(mostAtOnce, runs.size() - begin))));
-    TRY(clearStrays(!strays.empty()));
-    TRY(closeInterruptedTurns(live().ingestion, TRY(present(live()))));
+    hasStrays_ = !strays.empty();
+    TRY(clearStrays());
+    TRY(finish());
     TRY(stopOrphanedChildAgents(sessions_));
     if (!silent_.empty())
         again_.at(live().clock.monotonicNanoseconds() + pause);
@@ -153,9 +154,8 @@ Outcome SessionRecovery::claim(std::span<Run> few)
     return {};
 }
 
-// Guardians without a session, and what is left of those that have ended. Agents that still run there end with that,
-// unless others are to be asked again: they would end as well.
-Outcome SessionRecovery::clearStrays(bool anyLives)
+// Guardians without a session, and what is left of those that have ended.
+Outcome SessionRecovery::clearStrays()
 {
     for (const core::IncarnationId& run : TRY(korvo_host_ended_guardians())) {
         const bool isAwaited =
@@ -164,7 +164,19 @@ Outcome SessionRecovery::clearStrays(bool anyLives)
             if (const Outcome forgotten = korvo_host_guardian_forget(run); !forgotten)
                 logDamage(forgotten.error());
     }
-    return anyLives && silent_.empty() ? korvo_host_guardian_retire_unavailable() : Outcome();
+    return {};
+}
+
+// Once more is known of what still runs. Strays end with every agent that nobody has taken back, so those that are to be
+// asked again come first.
+Outcome SessionRecovery::finish()
+{
+    TRY(closeInterruptedTurns(live().ingestion, TRY(present(live()))));
+    if (!hasStrays_ || !silent_.empty())
+        return {};
+    TRY(korvo_host_guardian_retire_unavailable());
+    hasStrays_ = false;
+    return {};
 }
 
 // True when its session lives again, or has ended.
@@ -295,8 +307,8 @@ void SessionRecovery::askAgain()
         return settled && *settled;
     });
     if (silent_.size() != before)
-        if (const auto now = present(live()); now && !closeInterruptedTurns(live().ingestion, *now))
-            logDamage(Error::StorageFailed);
+        if (const Outcome finished = finish(); !finished)
+            logDamage(finished.error());
     if (!silent_.empty())
         again_.at(live().loop.now() + pause);
 }

@@ -30,7 +30,8 @@ private:
 
     Result<Runs> readRuns(std::uint64_t epoch);
     Outcome claim(std::span<Run> few);
-    Outcome clearStrays(bool anyLives);
+    Outcome clearStrays();
+    Outcome finish();
     Result<bool> settle(Run& run);
     Result<bool> takeBack(Run& run);
     Result<std::unique_ptr<LiveSession>> restore(const Run& run, AdoptedAgent& agent);
@@ -43,6 +44,7 @@ private:
 
     LiveSessions& sessions_;
     Runs silent_; // whose guardians haven't answered
+    bool hasStrays_ = false; // guardians without a session still run
     EventLoop::Timer again_;
 };
 
