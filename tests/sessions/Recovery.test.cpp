@@ -179,28 +179,44 @@ TEST(Recovery, LetsWalledInAgentsReachTheNextHost)
     EXPECT_THAT(host.agents(), IsEmpty());
 }
 
+// What a guardian leaves behind then is of an earlier start of the system.
+void goWithTheComputer(RunningHost& host, pid_t guardian, pid_t agent)
+{
+    for (const pid_t process : {guardian, agent})
+        ::kill(process, SIGKILL);
+    waitUntil([&] { return host.agents().empty(); });
+    constexpr std::streamoff startId = 37;
+    std::fstream lease(fmt::format("{}/processes/{}.lease", host.state(), host.session().incarnation.text()));
+    lease.seekp(startId) << "00000000-0000-0000-0000-000000000000";
+    ASSERT_TRUE(lease.flush());
+}
+
 // Whatever became of them, one start finds it out, and the next one changes nothing.
 TEST(Recovery, TellsOfAgentsThatEndedWhileNoHostRan)
 {
     struct Case {
         std::string_view what;
-        std::function<void(pid_t guardian, pid_t agent)> end;
+        std::function<void(RunningHost& host, pid_t guardian, pid_t agent)> end;
         std::string_view told;
+        std::vector<std::string> environment = {};
     };
     const Case cases[] = {
-        {"killed", [](pid_t, pid_t agent) { ::kill(agent, SIGKILL); }, R"("host_restarted")"},
-        {"left without guardian", [](pid_t guardian, pid_t) { ::kill(guardian, SIGKILL); }, R"("host_stopped")"},
+        {"killed", [](RunningHost&, pid_t, pid_t agent) { ::kill(agent, SIGKILL); }, R"("host_restarted")"},
+        {"left without guardian", [](RunningHost&, pid_t guardian, pid_t) { ::kill(guardian, SIGKILL); },
+         R"("host_stopped")"},
+        {"gone with the computer", goWithTheComputer, R"("host_stopped")"},
+        {"left alone", [](RunningHost&, pid_t, pid_t) {}, R"("host_restarted")", {"KORVO_GUARDIAN_ADOPTION_SECONDS=1"}},
     };
     for (const Case& example : cases) {
         SCOPED_TRACE(example.what);
         RunningHost host;
-        host.serve();
+        host.serve({}, example.environment);
         ASSERT_THAT(host.startAcp(counter(3), R"(,"data":"Count")"), HasSubstr(R"("ok":true)"));
         host.statusUntil(R"("waiting_input")");
         const auto agents = host.agents();
         ASSERT_EQ(agents.size(), 2u);
         host.crash();
-        example.end(agents[0], agents[1]);
+        example.end(host, agents[0], agents[1]);
         waitUntil([&] { return host.agents() != agents; });
         host.serve();
         host.statusUntil(R"("state":"ended")");
