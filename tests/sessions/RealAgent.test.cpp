@@ -45,8 +45,8 @@ protected:
         std::filesystem::create_directory(home_ / ".claude");
         std::ofstream(home_ / ".claude/settings.json")
             << fmt::format(R"({{"env":{{"ANTHROPIC_BASE_URL":"{}","ANTHROPIC_API_KEY":"made-up",)"
-                           R"("CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC":"1"}}}})",
-                           api_.address());
+                           R"("CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC":"1","CLAUDE_CODE_TMPDIR":"{}"}}}})",
+                           api_.address(), home_.path().string());
         serve();
         ASSERT_THAT(host_.start(fmt::format(R"("provider":"claude","executable":"{}","project":"{}")", program.string(),
                                             host_.project())),
