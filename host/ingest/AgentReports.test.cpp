@@ -43,6 +43,19 @@ protected:
     }
 };
 
+// Its plan was approved, and it goes to work.
+TEST_F(ClaudeReports, OfAModeThatChangesWhileItRuns)
+{
+    permission({.inherited = false, .mode = "plan"});
+    init("plan");
+    EXPECT_EQ(line(R"({"type":"system","subtype":"status","status":null,"permissionMode":"default","session_id":"s1",)"
+                   R"("uuid":"u"})"),
+              "");
+    EXPECT_EQ(permission(), R"({"inherited":false,"mode":"manual","phase":"reported"})");
+    init("default");
+    EXPECT_EQ(permission(), R"({"inherited":false,"mode":"manual","phase":"reported"})");
+}
+
 TEST_F(ClaudeReports, OfTheModeThatItRunsIn)
 {
     permission({.inherited = false, .mode = "manual"});

@@ -51,7 +51,7 @@ void takeAnswer(AgentPermission& permission, const ProviderRecord& answer)
 struct ModeReport {
     std::optional<std::string_view> mode;
     std::string_view unlisted; // what it said, when that is no mode of ours
-    std::string_view mismatch; // what to tell when another mode was chosen
+    std::string_view mismatch; // what to tell when another mode was chosen; empty for a change since then
 };
 
 std::string_view textIn(const json::Value& object, std::string_view member)
@@ -67,15 +67,18 @@ std::string_view describeUnlisted(const json::Value* told)
     return told->string() ? utf8Prefix(*told->string(), longestUnlisted) : "custom rules";
 }
 
-// They say it when a conversation opens, and Claude Code with each turn.
+// They say it when a conversation opens, and Claude Code with each turn and when it changes.
 std::optional<ModeReport> readModeReport(const ProviderRecord& record, Arena& arena)
 {
-    const bool mayTell = record.kind == ProviderRecordKind::Session && record.hasData();
+    const bool isChange = record.provider == AgentKind::Claude && record.kind == ProviderRecordKind::Status &&
+                          record.name == "status";
+    const bool mayTell = (isChange || record.kind == ProviderRecordKind::Session) && record.hasData();
     const auto data = mayTell ? json::parse(record.data.text, arena) : Error::MissingProviderField;
     if (!data)
         return std::nullopt;
     if (const json::Value* const mode = data->find("permissionMode"); mode && record.provider == AgentKind::Claude)
-        return ModeReport{normalizeClaudeMode(mode->string().value_or("")), describeUnlisted(mode), otherClaudeMode};
+        return ModeReport{normalizeClaudeMode(mode->string().value_or("")), describeUnlisted(mode),
+                          isChange ? std::string_view() : otherClaudeMode};
     if (const json::Value* const policy = data->find("approvalPolicy"); policy && record.provider == AgentKind::Codex) {
         const json::Value* const sandbox = data->find("sandbox");
         const auto preset = codexPresetFor(policy->string().value_or(""), sandbox ? textIn(*sandbox, "type") : "",
@@ -138,7 +141,8 @@ Result<PermissionReport> followPermission(Store& store, const core::SessionTarge
     } else if (!takeReport(*permission, *reported)) {
         return report;
     }
-    if (reported && before == PermissionPhase::Launched && permission->phase == PermissionPhase::Reported)
+    if (reported && !reported->mismatch.empty() && before == PermissionPhase::Launched &&
+        permission->phase == PermissionPhase::Reported)
         permission->reason = permission->reason.value_or(reported->mismatch);
     TRY(writeAgentPermission(store, session.session, *permission));
     if (permission->reason)

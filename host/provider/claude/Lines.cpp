@@ -117,12 +117,25 @@ private:
         case SystemSubtype::Init: return readInit();
         case SystemSubtype::SessionReset: return Error::UnsupportedProviderVariant;
         case SystemSubtype::ApiRetry: TRY(readRetry(record_, line_, arena_)); return add();
+        case SystemSubtype::Status: return readStatus();
         case SystemSubtype::TaskStarted:
         case SystemSubtype::TaskProgress:
         case SystemSubtype::TaskNotification:
         case SystemSubtype::TaskUpdated: return readTask(*subtype);
         default: record_.name = word; return add();
         }
+    }
+
+    // It names the permission mode when that has changed, such as once the agent's plan is approved.
+    Outcome readStatus()
+    {
+        record_.name = nameOf(SystemSubtype::Status);
+        const json::Value* const mode = line_.find("permissionMode");
+        if (mode && mode->string()) {
+            json::Writer writer(arena_);
+            record_.data = {TRY(writer.beginObject().member("permissionMode", *mode->string()).endObject().finish())};
+        }
+        return add();
     }
 
     Outcome readInit()
