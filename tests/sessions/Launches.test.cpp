@@ -133,26 +133,73 @@ TEST(Launches, GiveWalledInAgentsAHomeOfTheirOwnAndAWayToTheHost)
     host.activityUntil(R"("role":"assistant")");
 }
 
-TEST(Launches, StillSucceedWhenAnUpdateHasReplacedTheHostsProgram)
+TEST(Launches, SucceedWhileAnUpdateReplacesTheHostsProgram)
+{
+    struct Case {
+        const char* provider;
+        std::string_view confinement;
+        std::function<void(const std::string& program, const std::string& update)> replace;
+    };
+    const Case cases[] = {
+        {"acp", "state", [](const auto& program, const auto& update) { std::filesystem::rename(update, program); }},
+        {"claude", "none", [](const auto& program, const auto&) { std::filesystem::remove(program); }}, // half-way
+    };
+    for (const auto& [provider, confinement, replace] : cases) {
+        const testing::TemporaryFolder place;
+        const testing::TemporaryFolder project;
+        testing::putStandInAgent(project / "acp", RunningHost::acpOpening());
+        testing::putClaudeCode(project / "claude", "");
+        for (const char* const name : {"korvo-host", "update"})
+            std::filesystem::copy_file(testing::builtProgram("korvo-host"), place / name);
+        testing::Program daemon(
+            {place / "korvo-host", "--state-dir", place / "state", "--session-confinement", std::string(confinement)},
+            {.environment = {"LC_ALL=C", "HOME=" + place.path().string()}});
+        daemon.waitForLine("listening on " + (place / "state"));
+
+        replace(place / "korvo-host", place / "update");
+        EXPECT_THAT(testing::LocalClient(place / "state/host.sock")
+                        .call(fmt::format(R"({{"id":"1","op":"session.start","command_id":"c","provider":"{}",)"
+                                          R"("executable":"{}","project":"{}"}})",
+                                          provider, project / provider, project.path().string())),
+                    HasSubstr(R"("state":"dispatched")"));
+        daemon.signal(SIGTERM);
+        EXPECT_EQ(daemon.wait(), 0);
+    }
+}
+
+// It may run once the store knows of it, and not before: the next daemon would run it again.
+TEST(Launches, RunAProgramOnceWhereverTheDaemonIsKilled)
 {
     const testing::TemporaryFolder place;
-    const testing::TemporaryFolder project;
-    const std::string program = place / "korvo-host";
-    testing::putStandInAgent(project / "agent", RunningHost::acpOpening());
-    std::filesystem::copy_file(testing::builtProgram("korvo-host"), program);
-    testing::Program daemon({program, "--state-dir", place / "state", "--session-confinement", "state"},
-                            {.environment = {"LC_ALL=C", "HOME=" + place.path().string()}});
-    daemon.waitForLine("listening on " + (place / "state"));
+    const std::string fatalStep = place / "step";
+    const auto environment = testing::preloading("fatal-steps.so", "FATAL_STEP=" + fatalStep);
+    RunningHost host;
+    host.serve({}, environment);
+    const std::string agent = host.project() + "/agent";
+    testing::putStandInAgent(agent + "-itself", RunningHost::acpOpening());
+    std::ofstream(agent) << "#!/bin/sh\necho >>\"$0-runs\"\nexec \"$0-itself\"\n";
+    std::filesystem::permissions(agent, std::filesystem::perms::owner_all);
+    int step = 0;
+    for (bool isAnswered = false; !isAnswered;) {
+        std::filesystem::remove(agent + "-runs");
+        const std::string start = fmt::format(R"({{"id":"1","op":"session.start","command_id":"start-{}",)"
+                                              R"("provider":"acp","executable":"{}","project":"{}"}})",
+                                              ++step, agent, host.project());
+        testing::LocalClient person(host.socket());
+        std::ofstream(fatalStep) << host.daemon().id() << ' ' << step;
+        person.send(start);
+        isAnswered = person.receive().has_value();
+        std::filesystem::remove(fatalStep);
 
-    std::filesystem::copy_file(program, place / "update");
-    std::filesystem::rename(place / "update", program);
-    EXPECT_THAT(testing::LocalClient(place / "state/host.sock")
-                    .call(fmt::format(R"({{"id":"1","op":"session.start","command_id":"c","provider":"acp",)"
-                                      R"("executable":"{}","project":"{}"}})",
-                                      project / "agent", project.path().string())),
-                HasSubstr(R"("state":"dispatched")"));
-    daemon.signal(SIGTERM);
-    EXPECT_EQ(daemon.wait(), 0);
+        host.crash();
+        host.serve({}, environment);
+        const std::string again = testing::LocalClient(host.socket()).call(start);
+        std::error_code never;
+        const auto runs = std::filesystem::file_size(agent + "-runs", never);
+        EXPECT_LE(never ? 0 : runs, again.contains(R"("ok":true)") ? 1 : 0) << step << ' ' << again;
+    }
+    EXPECT_TRUE(std::filesystem::exists(agent + "-runs"));
+    EXPECT_GT(step, 4) << "it was killed before the start was stored, flushed, let run and settled";
 }
 
 TEST(Launches, LetPracticeBeginAnewEachTime)
