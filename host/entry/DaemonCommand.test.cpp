@@ -72,5 +72,18 @@ TEST(DaemonCommand, TellsOfANewerStoreAndLeavesItAlone)
     EXPECT_EQ(contentOf(state + "/host.sqlite"), before);
 }
 
+// Ending agents can take longer than a service manager waits by itself.
+TEST(DaemonCommand, AsksForTheTimeThatItsStopMayTake)
+{
+    const korvo::testing::TemporaryFolder place;
+    ReadySocket manager(place / "manager");
+    korvo::testing::Program daemon({korvo::testing::builtProgram("korvo-host"), "--state-dir", place / "state"},
+                                   {.environment = {"LC_ALL=C", "NOTIFY_SOCKET=" + (place / "manager")}});
+    EXPECT_EQ(manager.wait(), "READY=1");
+    daemon.signal(SIGTERM);
+    EXPECT_EQ(manager.wait(), "EXTEND_TIMEOUT_USEC=35000000");
+    EXPECT_EQ(daemon.wait(), 0) << daemon.errors();
+}
+
 } // namespace
 } // namespace korvo::host

@@ -30,7 +30,8 @@ AgentClaim::State AgentClaim::advance(std::int64_t now)
         isProven_ = proven.has_value();
         return proven ? State::Waiting : refused(proven.error());
     }
-    if (now >= answerBy_)
+    // Once it's proven the guardian may be handing the agent over, and it does that but once for a daemon.
+    if (now >= answerBy_ && !isProven_)
         return refused(Error::Disconnected);
     return unchanged;
 }
