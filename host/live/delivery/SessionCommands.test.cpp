@@ -121,8 +121,10 @@ protected:
     void until(const std::function<bool()>& isDone)
     {
         const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
-        while (!isDone() && std::chrono::steady_clock::now() < end)
+        while (!isDone() && std::chrono::steady_clock::now() < end) {
             loop->pass(milliseconds(5)).value();
+            clock.advance(1);
+        }
         EXPECT_TRUE(isDone());
     }
     std::string reply(std::string_view command)
