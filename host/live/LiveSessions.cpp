@@ -22,6 +22,11 @@ constexpr std::int64_t retryInterval = milliseconds(250);
 constexpr std::int64_t longestPass = milliseconds(5);     // spent on the output of agents
 constexpr std::int64_t longestSilence = milliseconds(50); // of agents, while clients keep asking
 
+// A session's part in a transaction costs the store nearly the same for one line as for many. So the more agents have just
+// begun to speak, the longer the next ones are waited for, while one that speaks alone is heard at once.
+constexpr std::int64_t pauseForEachOther = milliseconds(1) / 2;
+constexpr std::int64_t longestPause = milliseconds(25);
+
 // Something for the agent waits for its commit to come to disk, or for the agent to take it.
 bool hasPendingInput(const LiveSession& session)
 {
@@ -159,12 +164,14 @@ void LiveSessions::makeDue(Place& place)
     pass_.soon();
 }
 
-void LiveSessions::hear(Place& place)
+// An agent in the middle of a long line waits for us to go on.
+void LiveSessions::hear(Place& place, bool hasMore)
 {
-    if (!place.session->connection || place.session->isStarting())
+    const LiveSession& session = *place.session;
+    if (!session.connection || session.isStarting())
         return;
     if (!std::exchange(place.isTalking, true))
-        talking_.push_back(&place);
+        (hasMore || session.output->hasBegun() ? talking_ : beginning_).push_back(&place);
     pass_.soon();
 }
 
@@ -177,12 +184,26 @@ void LiveSessions::serve()
         place->isDue = false;
         step(*place);
     }
+    joinTalk();
     if (talking_.empty())
         clientsWaitSince_.reset();
-    else if (letClientsGoFirst())
-        pass_.soon();
-    else
+    else if (!letClientsGoFirst())
         readOutput();
+
+    if (!talking_.empty())
+        pass_.soon();
+    else if (!beginning_.empty() && !pass_.isSet())
+        pass_.at(nextJoining_);
+}
+
+void LiveSessions::joinTalk()
+{
+    const std::int64_t now = services_.loop.now();
+    if (beginning_.empty() || now < nextJoining_)
+        return;
+    nextJoining_ = now + std::min((std::ssize(beginning_) - 1) * pauseForEachOther, longestPause);
+    talking_.insert(talking_.end(), beginning_.begin(), beginning_.end());
+    beginning_.clear();
 }
 
 void LiveSessions::step(Place& place)
@@ -304,7 +325,7 @@ void LiveSessions::free(Place& place)
     byRun_.erase(target.incarnation);
     if (latest_.at(target.session) == &place)
         latest_.erase(target.session);
-    for (Places* const list : {&due_, &talking_, &waitForStore_})
+    for (Places* const list : {&due_, &beginning_, &talking_, &waitForStore_})
         std::erase(*list, &place);
     places_[number].reset();
     countSessions();
@@ -361,8 +382,6 @@ void LiveSessions::readOutput()
     }
     // Who wasn't heard comes before those who have more to say.
     talking_.insert(talking_.begin(), talking.begin() + static_cast<std::ptrdiff_t>(read), talking.end());
-    if (!talking_.empty())
-        pass_.soon();
 }
 
 void LiveSessions::readOutput(std::span<Place* const> few)
@@ -386,7 +405,7 @@ void LiveSessions::readOutput(std::span<Place* const> few)
         if (!outputs[at].outcome)
             tryAgain(*places[at], outputs[at].outcome.error());
         else if (outputs[at].hasMore)
-            hear(*places[at]);
+            hear(*places[at], true);
     }
 }
 

@@ -53,6 +53,7 @@ private:
 
     void serve();
     void step(Place& place);
+    void joinTalk();
     void readOutput();
     void readOutput(std::span<Place* const> few);
     bool letClientsGoFirst();
@@ -67,7 +68,7 @@ private:
     void countSessions(); // for the host's statistics
 
     void makeDue(Place& place);
-    void hear(Place& place);
+    void hear(Place& place, bool hasMore = false);
 
     LiveServices& services_;
     std::unique_ptr<OutputPump> pump_;
@@ -79,6 +80,8 @@ private:
     EventLoop::Timer pass_;
     bool isClosed_ = false;
     Places due_;                                   // to be stepped
+    Places beginning_;                             // to speak; they join the others together
+    std::int64_t nextJoining_ = 0;                 // not before that
     Places talking_;                               // to be read, in the order in which they began to speak
     Places waitForStore_;                          // for a commit to come to disk
     std::optional<std::int64_t> clientsWaitSince_; // while agents wait for them

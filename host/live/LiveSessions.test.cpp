@@ -403,6 +403,7 @@ while :; do sleep 1; done
     ASSERT_TRUE(stopAgent(live, loop->now()));
     ASSERT_TRUE(stopAgent(live, loop->now() + seconds(1))) << "it gets no more time by that";
     EXPECT_EQ(live.killedAt, loop->now() + seconds(2));
+    sessions.wake(live);
     clock.advance(2'000);
     untilEnded(session);
     EXPECT_EQ(end(session), "stop_requested;0;0;");

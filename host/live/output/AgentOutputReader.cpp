@@ -17,9 +17,10 @@ constexpr std::int64_t storedWithinLongLine = 2;
 constexpr std::size_t firstLook = 16'384;
 constexpr std::size_t enoughLines = 8;
 
-// Less than any socket holds, so that an agent which fills its socket with one line is noticed at once. One that does so
-// with many small writes, each of which costs the socket far more than its bytes, is noticed by the time it takes.
-constexpr std::size_t largePiece = 32'768;
+// An agent that wrote so much of a line and then stops has most likely filled its socket and waits. One that fills it with
+// many small writes, each of which costs the socket far more than its bytes, is noticed by the time it takes.
+constexpr std::size_t largePiece = 32'768; // less than any socket holds
+constexpr std::int64_t largePiecePatience = 2'000'000;
 constexpr std::int64_t piecePatience = 100'000'000;
 
 // −1 lets a look begin with the first byte.
@@ -132,9 +133,12 @@ bool AgentOutputReader::takesPiece(std::string_view seen, std::int64_t now)
 {
     if (seen.empty())
         return false;
-    if (passesOver() || kept_ != 0 || seen.size() >= largePiece || (pieceDue_ && now >= *pieceDue_))
+    if (passesOver() || kept_ != 0 || seen.size() == mostSeen || (pieceDue_ && now >= *pieceDue_))
         return true;
-    if (!pieceDue_)
+    const bool grows = std::exchange(pieceSize_, seen.size()) != seen.size();
+    if (seen.size() >= largePiece && grows)
+        pieceDue_ = now + largePiecePatience;
+    else if (!pieceDue_)
         pieceDue_ = now + piecePatience;
     return false;
 }
@@ -188,6 +192,7 @@ void AgentOutputReader::remove(int socket, std::string& seen, std::size_t size)
     mark_ ^= std::exchange(isAnnounced_, false);
     kept_ = 0;
     pieceDue_.reset();
+    pieceSize_ = 0;
     for (std::size_t taken = 0; taken < size;) {
         const ssize_t read = ::recv(socket, seen.data() + taken, size - taken, MSG_DONTWAIT);
         if (read > 0)

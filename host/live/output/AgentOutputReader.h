@@ -50,7 +50,8 @@ public:
     // The line that begins there, or none while its end is missing.
     std::optional<Line> line(std::string_view seen, std::size_t from);
 
-    // When no line has ended: whether it's time to take the piece that is there. `now` is in nanoseconds.
+    // When no line has ended: whether it's time to take the piece that is there, which costs the store all that came of
+    // the line before. `now` is in nanoseconds.
     bool takesPiece(std::string_view seen, std::int64_t now);
     std::optional<std::int64_t> pieceDue() const { return pieceDue_; }
 
@@ -63,6 +64,12 @@ public:
     Checkpoint checkpoint(std::string_view piece = {}) const; // as it's stored with the lines, or with a piece
     void take(int socket, std::string& seen, std::size_t size);
     void takePiece(int socket, std::string& seen);
+
+    // Whether there is something behind that part of what was seen. What comes later announces itself.
+    bool hasMoreThan(std::size_t size, std::string_view seen) const
+    {
+        return size < seen.size() || !seesAll_ || isClosed_;
+    }
 
     // Storing failed for now, or for so many lines together: they come again as they were, or one by one.
     void keepTogether(std::size_t size) { kept_ = size; }
@@ -92,6 +99,7 @@ private:
     std::size_t kept_ = 0;
     std::size_t single_ = 0;
     std::optional<std::int64_t> pieceDue_;
+    std::size_t pieceSize_ = 0; // when it was last looked at
 
     // Of the line under way: its beginning, as it is stored, or what followed it so far.
     std::string begun_;

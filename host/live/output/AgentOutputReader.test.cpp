@@ -48,7 +48,7 @@ protected:
     }
 
     // False when there is none to take.
-    bool takePiece(std::int64_t now = 0)
+    bool takePiece(std::int64_t now)
     {
         reader.look(host.get(), seen);
         EXPECT_FALSE(reader.line(seen, 0));
@@ -142,7 +142,8 @@ TEST_F(OutputTest, TakesALineOffPieceByPieceThatTheSocketCanNotHold)
     std::size_t left = 600'000;
     int pieces = 0;
     for (sayUntilFull(left); left > 0; sayUntilFull(left), ++pieces) {
-        ASSERT_TRUE(takePiece());
+        EXPECT_FALSE(takePiece(0)) << "there may be more in a moment";
+        ASSERT_TRUE(takePiece(reader.pieceDue().value()));
         restart(); // its beginning lasts
     }
     EXPECT_GT(pieces, 2);
@@ -168,7 +169,7 @@ TEST_F(OutputTest, FollowsALineThatIsTooLongToBeKept)
     for (const bool restarts : {false, true}) {
         std::size_t left = 3'000'000;
         for (sayUntilFull(left); left > 0; sayUntilFull(left)) {
-            ASSERT_TRUE(takePiece());
+            ASSERT_TRUE(takePiece(0) || takePiece(reader.pieceDue().value()));
             EXPECT_LE(stored.begun.size(), 1'048'576u);
             if (restarts && left < 1'000'000)
                 restart();

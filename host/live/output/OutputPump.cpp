@@ -19,6 +19,7 @@ namespace korvo::host {
 namespace {
 
 constexpr std::string_view cohortChain = "provider_cohort_witness";
+constexpr std::size_t cohortSize = 4;
 
 constexpr Sql writeCheckpoint =
     "INSERT INTO runtime_checkpoints(session,incarnation,codec,position,partial) VALUES(?,?,?,?,?) ON CONFLICT(session) "
@@ -61,11 +62,11 @@ bool hasEffect(const ProviderBatch& batch)
 void OutputPump::pumpProviderOutput(std::span<SessionOutput> sessions)
 {
     assert(sessions.size() <= mostSessions);
-    Cohort cohort;
+    Members members;
     for (std::size_t place = 0; place < sessions.size(); ++place)
         if (read(sessions[place], batches_[place]))
-            cohort.push_back({&sessions[place], &batches_[place]});
-    commitTogether(std::move(cohort));
+            members.push_back({&sessions[place], &batches_[place]});
+    commitTogether(std::move(members));
 }
 
 // True when there is something to store.
@@ -80,27 +81,27 @@ bool OutputPump::read(SessionOutput& turn, ProviderBatch& batch)
         turn.outcome = stopOnProtocolFailure(services_, session, *batch.failure);
         return false;
     }
-    turn.hasMore = true;
+    turn.hasMore = session.output->hasMoreThan(batch.size, batch.seen);
     if (hasEffect(batch))
         return true;
     take(batch);
     return false;
 }
 
-void OutputPump::commitTogether(Cohort cohort)
+void OutputPump::commitTogether(Members members)
 {
-    while (!cohort.empty()) {
+    while (!members.empty()) {
         const Member* refused = nullptr;
-        const Outcome committed = commitProviderBatch(cohort, refused);
+        const Outcome committed = commitProviderBatch(members, refused);
         if (committed)
             return;
         if (refused) {
-            const auto place = cohort.begin() + (refused - cohort.data());
+            const auto place = members.begin() + (refused - members.data());
             settleRefused(*place, committed.error());
-            cohort.erase(place);
+            members.erase(place);
             continue;
         }
-        for (Member& member : cohort) {
+        for (Member& member : members) {
             member.turn->session->output->keepTogether(member.batch->size);
             member.turn->outcome = committed;
         }
@@ -109,13 +110,13 @@ void OutputPump::commitTogether(Cohort cohort)
 }
 
 // `refused` is the one whose fault it was, if it was anyone's.
-Outcome OutputPump::commitProviderBatch(Cohort& cohort, const Member*& refused)
+Outcome OutputPump::commitProviderBatch(Members& members, const Member*& refused)
 {
     const Moment now = TRY(momentOf(services_));
     auto change = TRY(Transaction::begin(services_.store));
     ReservationWitness witness;
     TRY(timePhase(services_, cohortPrepare, [&]() -> Outcome {
-        for (Member& member : cohort) {
+        for (Member& member : members) {
             auto update = storeBatch(*member.batch, now);
             if (!update) {
                 refused = &member;
@@ -123,13 +124,13 @@ Outcome OutputPump::commitProviderBatch(Cohort& cohort, const Member*& refused)
             }
             member.update = std::move(*update);
         }
-        witness = TRY(witnessCohort(cohort));
+        witness = TRY(witnessCohorts(members));
         return {};
     }));
     witness_.reset();
     TRY(timePhase(services_, cohortCommit, [&] { return change.commit(); }));
     witness_ = witness;
-    for (Member& member : cohort) {
+    for (Member& member : members) {
         LiveSession& session = *member.batch->session;
         session.hasRefusals |= member.update.hasRefusals;
         take(*member.batch);
@@ -168,15 +169,22 @@ Result<ProviderUpdate> OutputPump::storeBatch(ProviderBatch& batch, Moment now)
                                   batch.arena);
 }
 
-// Each cohort adds a link to a chain in the store. Where the chain doesn't end with the last one, somebody else has
-// written to the store, or an old copy of it has been put back: then nothing more is taken from agents.
-Result<ReservationWitness> OutputPump::witnessCohort(const Cohort& cohort)
+// Each cohort of a few sessions adds a link to a chain in the store. Where the chain doesn't end with the last one,
+// somebody else has written to the store, or an old copy of it has been put back: then nothing more is taken from agents.
+Result<ReservationWitness> OutputPump::witnessCohorts(std::span<const Member> members)
 {
-    const auto stored = TRY(readWitness(services_.store, cohortChain));
-    if (witness_ && stored != witness_)
+    auto last = TRY(readWitness(services_.store, cohortChain));
+    if (witness_ && last != witness_)
         return Error::CorruptStorage;
+    for (; !members.empty(); members = members.subspan(std::min(members.size(), cohortSize)))
+        last = nextLink(last, members.first(std::min(members.size(), cohortSize)));
+    TRY(writeWitness(services_.store, cohortChain, *last));
+    return *last;
+}
 
-    const std::uint64_t count = stored ? stored->count + 1 : 1;
+ReservationWitness OutputPump::nextLink(const std::optional<ReservationWitness>& last, std::span<const Member> cohort)
+{
+    const std::uint64_t count = last ? last->count + 1 : 1;
     Sha256 hash;
     const auto addNumber = [&](std::uint64_t number) {
         std::array<Byte, 8> bytes;
@@ -185,7 +193,7 @@ Result<ReservationWitness> OutputPump::witnessCohort(const Cohort& cohort)
     };
     hash.add("korvo.provider.cohort.v1");
     addNumber(count);
-    hash.add(Bytes(stored ? stored->digest : std::array<Byte, 32>()));
+    hash.add(Bytes(last ? last->digest : std::array<Byte, 32>()));
     addNumber(cohort.size());
     for (const Member& member : cohort) {
         const LiveSession& session = *member.batch->session;
@@ -199,9 +207,7 @@ Result<ReservationWitness> OutputPump::witnessCohort(const Cohort& cohort)
         hash.add(Bytes(digest<Sha256>(bytesOf(*member.batch))));
         addNumber(0); // none is settled apart from its output
     }
-    const ReservationWitness witness{.count = count, .digest = hash.finish()};
-    TRY(writeWitness(services_.store, cohortChain, witness));
-    return witness;
+    return {.count = count, .digest = hash.finish()};
 }
 
 void OutputPump::settleRefused(Member& member, Error error)
@@ -212,6 +218,7 @@ void OutputPump::settleRefused(Member& member, Error error)
         member.turn->outcome = error;
     } else if (member.batch->lines > 1) {
         session.output->keepSingle(member.batch->lines); // only one of them is to blame
+        member.turn->hasMore = true;
     } else {
         const std::string_view line = bytesOf(*member.batch);
         member.turn->outcome = stopOnProtocolFailure(services_, session, describeFailedLine(error, line));

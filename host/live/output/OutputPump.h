@@ -18,11 +18,11 @@ struct SessionOutput {
     bool hasMore = false;  // it may have more to say at once
 };
 
-// Brings what agents say into the store. A few sessions share a transaction, as a commit costs the same for one line as
-// for thirty; one whose output is refused leaves the others to go on without it.
+// Brings what agents say into the store. Sessions share a transaction, as nearly all that a commit costs is its pages, and
+// most of them are the same for one line as for many; one whose output is refused leaves the others to go on without it.
 class OutputPump {
 public:
-    static constexpr std::size_t mostSessions = 4;
+    static constexpr std::size_t mostSessions = 16;
 
     explicit OutputPump(LiveServices& services) : services_(services) {}
 
@@ -35,19 +35,20 @@ private:
         ProviderBatch* batch;
         ProviderUpdate update = {};
     };
-    using Cohort = std::vector<Member>;
+    using Members = std::vector<Member>;
 
     bool read(SessionOutput& turn, ProviderBatch& batch);
-    void commitTogether(Cohort cohort);
-    Outcome commitProviderBatch(Cohort& cohort, const Member*& refused);
+    void commitTogether(Members members);
+    Outcome commitProviderBatch(Members& members, const Member*& refused);
     Result<ProviderUpdate> storeBatch(ProviderBatch& batch, Moment now);
-    Result<ReservationWitness> witnessCohort(const Cohort& cohort);
+    Result<ReservationWitness> witnessCohorts(std::span<const Member> members);
+    static ReservationWitness nextLink(const std::optional<ReservationWitness>& last, std::span<const Member> cohort);
     void settleRefused(Member& member, Error error);
     void take(ProviderBatch& batch);
 
     LiveServices& services_;
     std::array<ProviderBatch, mostSessions> batches_; // kept, so that their memory is
-    std::optional<ReservationWitness> witness_;       // of the last cohort, if it's certain that it was stored
+    std::optional<ReservationWitness> witness_;       // of the last ones, if it's certain that it was stored
 };
 
 } // namespace korvo::host
