@@ -192,7 +192,7 @@ std::vector<int> wordsIn(std::string_view history)
     return words;
 }
 
-TEST(Ingestion, WaitsForAStoreThatIsBusyOrFull)
+TEST(Ingestion, LosesAndDoublesNothingWhateverBecomesOfTheStore)
 {
     RunningHost host;
     const std::string full = host.project() + "/full";
@@ -206,6 +206,12 @@ TEST(Ingestion, WaitsForAStoreThatIsBusyOrFull)
     std::ofstream(full) << 0;
     host.daemon().waitForError(R"("failure":"storage_full")");
     std::filesystem::remove(full);
+
+    // Once a flush has failed, only the next daemon finds out what was stored.
+    std::ofstream(full) << "flush";
+    host.askUntil(R"("op":"stats")", R"("save_failed":true)");
+    host.crash();
+    host.serve();
     host.tell(R"("op":"session.stop")");
     host.statusUntil(R"("session_state":"ended")");
 
