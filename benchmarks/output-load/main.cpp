@@ -223,7 +223,7 @@ std::string measure()
     measureStreams(1, report);
     measureStreams(50, report);
     measureFlood("short_lines_a_second", {.lines = 20'000, .bytes = 10}, report);
-    measureFlood("lines_below_1_mib_a_second", {.lines = 200, .bytes = 1'048'000}, report);
+    measureFlood("lines_below_1_mib_a_second", {.lines = 50, .bytes = 1'048'000}, report);
     measureEndlessLine(report);
     measureIdle(report);
     report.endObject().finish().value();
