@@ -61,7 +61,8 @@ std::string Agent::readToEnd()
 int Agent::wait()
 {
     const FileDescriptor process(static_cast<int>(::syscall(SYS_pidfd_open, spawned_.process, 0)));
-    waitFor(process.get(), POLLIN);
+    if (process) // else it has gone already
+        waitFor(process.get(), POLLIN);
     std::optional<int> status;
     waitUntil([&] { return (status = host::korvo_host_reap(spawned_.process).value()).has_value(); });
     ended_ = true;
