@@ -149,9 +149,9 @@ Outcome korvo_host_readonly_wal(int stateDirectory)
     return {};
 }
 
-Result<FileDescriptor> korvo_host_credentials_file(int directory, const std::string& name, Access access)
+Result<FileDescriptor> korvo_host_credentials_file(int directory, const std::string& name, CredentialsUse use)
 {
-    const bool write = access == Access::write;
+    const bool write = use == CredentialsUse::write;
     FileDescriptor file = openEntry(directory, name, O_NONBLOCK | (write ? O_WRONLY | O_CREAT : O_RDONLY));
     if (!file)
         return errno == ENOENT ? Error::FileNotFound : Error::UnsafeStateFile;

@@ -73,8 +73,8 @@ Outcome korvo_host_readonly_wal(int stateDirectory);
 
 // An agent program's credentials, for reading (`FileNotFound` when absent) or to be written anew from the start. Their
 // permissions must be exactly 0600.
-enum class Access : bool { read, write };
-Result<FileDescriptor> korvo_host_credentials_file(int directory, const std::string& name, Access access);
+enum class CredentialsUse : bool { read, write };
+Result<FileDescriptor> korvo_host_credentials_file(int directory, const std::string& name, CredentialsUse use);
 
 // The lock of an account's credentials, which programs hold while they use them. It never takes the place of a standard
 // stream. `Busy`, `UnsafeStateDirectory`.

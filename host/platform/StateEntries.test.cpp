@@ -158,18 +158,18 @@ TEST_F(StateEntries, PutsALogBesideADatabaseThatIsOnlyRead)
 
 TEST_F(StateEntries, OpensCredentials)
 {
-    EXPECT_EQ(korvo_host_credentials_file(state.get(), "auth.json", Access::read).error(), Error::FileNotFound);
-    EXPECT_TRUE(korvo_host_credentials_file(state.get(), "auth.json", Access::write).has_value());
+    EXPECT_EQ(korvo_host_credentials_file(state.get(), "auth.json", CredentialsUse::read).error(), Error::FileNotFound);
+    EXPECT_TRUE(korvo_host_credentials_file(state.get(), "auth.json", CredentialsUse::write).has_value());
     put("auth.json", "old");
-    EXPECT_TRUE(korvo_host_credentials_file(state.get(), "auth.json", Access::read).has_value());
+    EXPECT_TRUE(korvo_host_credentials_file(state.get(), "auth.json", CredentialsUse::read).has_value());
     EXPECT_EQ(fs::file_size(folder / "auth.json"), 3u);
     for (const mode_t mode : {0640, 0400, 0700}) {
         ::chmod((folder / "auth.json").c_str(), mode);
-        EXPECT_EQ(korvo_host_credentials_file(state.get(), "auth.json", Access::read).error(), Error::UnsafeStateFile);
+        EXPECT_EQ(korvo_host_credentials_file(state.get(), "auth.json", CredentialsUse::read).error(), Error::UnsafeStateFile);
     }
     EXPECT_EQ(fs::file_size(folder / "auth.json"), 3u);
     ::chmod((folder / "auth.json").c_str(), 0600);
-    EXPECT_TRUE(korvo_host_credentials_file(state.get(), "auth.json", Access::write).has_value());
+    EXPECT_TRUE(korvo_host_credentials_file(state.get(), "auth.json", CredentialsUse::write).has_value());
     EXPECT_EQ(fs::file_size(folder / "auth.json"), 0u);
 }
 

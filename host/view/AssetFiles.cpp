@@ -26,9 +26,9 @@ Error openingError(int number)
 
 } // namespace
 
-Result<FileDescriptor> openPrivateFolder(int parent, const std::string& name, Missing missing)
+Result<FileDescriptor> openPrivateFolder(int parent, const std::string& name, MissingAsset missing)
 {
-    if (missing == Missing::IsMade && ::mkdirat(parent, name.c_str(), 0700) != 0 && errno != EEXIST)
+    if (missing == MissingAsset::IsMade && ::mkdirat(parent, name.c_str(), 0700) != 0 && errno != EEXIST)
         return Error::AssetStorage;
     FileDescriptor folder = openEntry(parent, name, O_RDONLY | O_DIRECTORY);
     if (!folder)
@@ -41,17 +41,17 @@ Result<FileDescriptor> openPrivateFolder(int parent, const std::string& name, Mi
 
 Result<FileDescriptor> openAssetsFolder(int stateFolder)
 {
-    FileDescriptor folder = TRY(openPrivateFolder(stateFolder, "assets", Missing::IsMade));
+    FileDescriptor folder = TRY(openPrivateFolder(stateFolder, "assets", MissingAsset::IsMade));
     TRY(flushToDisk(stateFolder));
     return folder;
 }
 
-Result<FileDescriptor> openAssetFile(int assetsFolder, const AssetDescriptor& asset, Missing missing)
+Result<FileDescriptor> openAssetFile(int assetsFolder, const AssetDescriptor& asset, MissingAsset missing)
 {
     TRY(decodeAsset(asset));
     const FileDescriptor session = TRY(openPrivateFolder(assetsFolder, std::string(asset.target.session), missing));
     const FileDescriptor folder = TRY(openPrivateFolder(session.get(), std::string(asset.id), missing));
-    const int create = missing == Missing::IsMade ? O_CREAT : 0;
+    const int create = missing == MissingAsset::IsMade ? O_CREAT : 0;
     FileDescriptor file = openEntry(folder.get(), std::string(asset.name), O_RDWR | O_NONBLOCK | create);
     if (!file)
         return openingError(errno);

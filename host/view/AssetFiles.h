@@ -9,16 +9,16 @@
 // session, in it one for each asset. All of it is closed to everyone else.
 namespace korvo::host {
 
-enum class Missing : std::uint8_t { IsAnError, IsMade };
+enum class MissingAsset : std::uint8_t { IsAnError, IsMade };
 
 // `AssetMissing`, `AssetStorage`, `UnsafeAssetFile` for what others could reach or what is a link.
-Result<FileDescriptor> openPrivateFolder(int parent, const std::string& name, Missing missing);
+Result<FileDescriptor> openPrivateFolder(int parent, const std::string& name, MissingAsset missing);
 
 // Made where missing, and then on the disk itself: `StorageFull`, `AssetFlushFailed`.
 Result<FileDescriptor> openAssetsFolder(int stateFolder);
 
 // For reading and writing. Besides the above, what `decodeAsset` says of the descriptor.
-Result<FileDescriptor> openAssetFile(int assetsFolder, const AssetDescriptor& asset, Missing missing);
+Result<FileDescriptor> openAssetFile(int assetsFolder, const AssetDescriptor& asset, MissingAsset missing);
 
 // Hands out every asset that has a file, in the order of their ids, for a copy of the host. `BackupAssetBusy` as long
 // as one is being brought in or thrown away, `CorruptStorage`.

@@ -35,11 +35,11 @@ protected:
 TEST_F(AssetFiles, KeepFilesOfOneNameApart)
 {
     const FileDescriptor assets = openAssetsFolder(state.get()).value();
-    EXPECT_EQ(openAssetFile(assets.get(), asset(one), Missing::IsAnError).error(), Error::AssetMissing);
+    EXPECT_EQ(openAssetFile(assets.get(), asset(one), MissingAsset::IsAnError).error(), Error::AssetMissing);
     for (const std::string& id : {one, two})
-        writeAll(openAssetFile(assets.get(), asset(id), Missing::IsMade).value().get(), asBytes(id)).value();
+        writeAll(openAssetFile(assets.get(), asset(id), MissingAsset::IsMade).value().get(), asBytes(id)).value();
     std::string content(32, ' ');
-    const FileDescriptor again = openAssetFile(assets.get(), asset(one), Missing::IsAnError).value();
+    const FileDescriptor again = openAssetFile(assets.get(), asset(one), MissingAsset::IsAnError).value();
     readUpTo(again.get(), {reinterpret_cast<Byte*>(content.data()), content.size()}).value();
     EXPECT_EQ(content, one);
 }
@@ -47,13 +47,13 @@ TEST_F(AssetFiles, KeepFilesOfOneNameApart)
 TEST_F(AssetFiles, TrustNothingThatOthersCouldHavePutThere)
 {
     const FileDescriptor assets = openAssetsFolder(state.get()).value();
-    EXPECT_EQ(openAssetFile(assets.get(), asset(one, "../x"), Missing::IsMade).error(), Error::InvalidName);
-    openAssetFile(assets.get(), asset(one), Missing::IsMade).value();
+    EXPECT_EQ(openAssetFile(assets.get(), asset(one, "../x"), MissingAsset::IsMade).error(), Error::InvalidName);
+    openAssetFile(assets.get(), asset(one), MissingAsset::IsMade).value();
     const std::filesystem::path ofSession = std::filesystem::path(folder / "assets") / session;
     std::filesystem::create_directory_symlink(ofSession / one, ofSession / two);
-    EXPECT_EQ(openAssetFile(assets.get(), asset(two), Missing::IsAnError).error(), Error::UnsafeAssetFile);
+    EXPECT_EQ(openAssetFile(assets.get(), asset(two), MissingAsset::IsAnError).error(), Error::UnsafeAssetFile);
     std::filesystem::permissions(ofSession, std::filesystem::perms::group_read, std::filesystem::perm_options::add);
-    EXPECT_EQ(openAssetFile(assets.get(), asset(one), Missing::IsAnError).error(), Error::UnsafeAssetFile);
+    EXPECT_EQ(openAssetFile(assets.get(), asset(one), MissingAsset::IsAnError).error(), Error::UnsafeAssetFile);
 }
 
 TEST_F(AssetFiles, AreCopiedOnlyWhileNoneIsOnTheMove)
