@@ -40,6 +40,9 @@ struct LiveServices {
     std::function<void(const core::SessionTarget&)> attentionChanged = [](const core::SessionTarget&) {};
     std::function<void(std::string_view command)> commandSettled = [](std::string_view) {}; // its receipt is final now
 
+    // The first agent has something to do, or the last one hasn't any more.
+    std::function<void(bool)> agentsWork = [](bool) {};
+
     // `LiveSessions` puts these in: what steps a session soon, and where it is stored what became of inputs.
     std::function<void(LiveSession&)> wake = [](LiveSession&) {};
     CommandBatches* settlements = nullptr;

@@ -56,6 +56,15 @@ bool hasNothingToSay(const LiveSession& session)
     return session.failure || session.slot.launchFailed || session.output->isDone();
 }
 
+// An agent that waits for the person isn't: that can take days.
+bool isAtWork(const LiveSession& session)
+{
+    const auto& agent = session.slot.agent;
+    return agent && session.guardian > 0 &&
+           (agent->tracker.phase == TurnPhase::Working || agent->tracker.phase == TurnPhase::Stopping ||
+            agent->tracker.wake);
+}
+
 } // namespace
 
 struct LiveSessions::Place {
@@ -76,6 +85,7 @@ struct LiveSessions::Place {
     bool isDue = false;
     bool isTalking = false;
     bool waitsForStore = false;
+    bool isAtWork = false;
 };
 
 LiveSessions::LiveSessions(LiveServices& services)
@@ -216,6 +226,7 @@ void LiveSessions::step(Place& place)
     const auto ended = stepLiveSession(services_, session, now);
     if (const Phase phase = phaseOf(session); std::exchange(place.phase, phase) != phase)
         countSessions();
+    noteWork(place, isAtWork(session));
     if (!ended)
         return tryAgain(place, ended.error());
     if (*ended)
@@ -318,8 +329,18 @@ void LiveSessions::closeConnection(Place& place)
     makeDue(place);
 }
 
+void LiveSessions::noteWork(Place& place, bool works)
+{
+    if (std::exchange(place.isAtWork, works) == works)
+        return;
+    working_ += works ? 1 : -1;
+    if (working_ == (works ? 1 : 0))
+        services_.agentsWork(works);
+}
+
 void LiveSessions::free(Place& place)
 {
+    noteWork(place, false);
     const core::SessionTarget target = place.session->slot.target;
     const std::size_t number = place.session->errorPlace;
     byRun_.erase(target.incarnation);

@@ -64,6 +64,7 @@ private:
     void tryAgain(Place& place, Error error);
     void closeConnection(Place& place);
     void free(Place& place);
+    void noteWork(Place& place, bool works);
 
     void countSessions(); // for the host's statistics
 
@@ -77,6 +78,7 @@ private:
     std::unordered_map<core::IncarnationId, Place*> byRun_;
     std::unordered_map<SessionId, Place*> latest_;
 
+    int working_ = 0; // sessions whose agents have something to do
     EventLoop::Timer pass_;
     bool isClosed_ = false;
     Places due_;                                   // to be stepped

@@ -140,6 +140,11 @@ Outcome Daemon::addPrograms()
                                                .figures = serviceFigures_,
                                                .pins = programPins_,
                                                .clientsWait = [this] { return clients_->haveUnserved(); },
+                                               .agentsWork =
+                                                   [this](bool work) {
+                                                       if (sleepGuard_)
+                                                           sleepGuard_->agentsAreWorking(work);
+                                                   },
                                                .stateFolder = state_.folder().path(),
                                                .offersTools = options_.agentTools});
     running_->addRoutes(*dispatcher_);

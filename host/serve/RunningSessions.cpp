@@ -61,6 +61,7 @@ LiveServices RunningSessions::joined(const Services& services)
                     starts_.settled(command);
                     commands_.settled(command);
                 },
+            .agentsWork = services.agentsWork,
             .prompts = &prompts_,
             .stages = &services.stages,
             .figures = &services.figures,

@@ -31,6 +31,7 @@ public:
         ServiceFigures& figures;
         const ExecutablePins& pins;
         std::function<bool()> clientsWait; // see LiveServices
+        std::function<void(bool)> agentsWork; // see LiveServices
         std::string stateFolder;
         bool offersTools = false; // the host's own, to agents
     };

@@ -1,6 +1,7 @@
 #include "base/testing/LoginService.h"
 #include "base/testing/MessageBus.h"
 #include "core/testing/LocalClient.h"
+#include "tests/testing/RunningHost.h"
 
 #include <csignal>
 #include <gtest/gtest.h>
@@ -32,6 +33,18 @@ TEST(Sleep, WaitsForTheDaemonToSettle)
     daemon.signal(SIGTERM);
     EXPECT_EQ(daemon.wait(), 0) << daemon.errors();
     EXPECT_TRUE(logind.waitUntilHeld("sleep delay", 0));
+}
+
+TEST(Sleep, WaitsForAgentsAtWork)
+{
+    const testing::MessageBus bus;
+    testing::LoginService logind(bus);
+    testing::RunningHost host;
+    host.serve({}, bus.environment());
+    host.startAcp(std::string(testing::RunningHost::acpOpening()));
+    EXPECT_EQ(logind.held("idle block"), 0u) << "it was told nothing yet";
+    host.tell(R"("op":"session.message","data":"Think about it")");
+    EXPECT_TRUE(logind.waitUntilHeld("idle block", 1));
 }
 
 } // namespace
