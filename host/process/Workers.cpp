@@ -23,7 +23,7 @@ bool finishesItsQueue(std::size_t lane)
 
 // Outlives the pool while a result is still on its way to the loop.
 struct Workers::Shared {
-    explicit Shared(EventLoop& events) : loop(events) {}
+    explicit Shared(EventLoop& events) : loop(events), again(events.timer([this] { handOnAgain(); })) {}
 
     EventLoop& loop;
     std::mutex mutex;
@@ -32,6 +32,14 @@ struct Workers::Shared {
     std::size_t outstanding = 0;
     bool stopping = false;
     std::array<std::thread, laneCount> threads;
+
+    // Only the loop's thread touches these.
+    struct Refused {
+        std::shared_ptr<Finish> finish;
+        std::int64_t until;
+    };
+    std::deque<Refused> refused; // the first is due first
+    EventLoop::Timer again;
 
     // Nothing when the lane is closed.
     std::optional<Job> next(std::size_t lane)
@@ -45,7 +53,8 @@ struct Workers::Shared {
         return job;
     }
 
-    void collect(Finish& finish)
+    // While it is being taken, a result has given up its place, which the work that follows from it may need.
+    void handOn(std::shared_ptr<Finish> finish)
     {
         {
             const std::lock_guard lock(mutex);
@@ -53,14 +62,31 @@ struct Workers::Shared {
             if (stopping)
                 return;
         }
-        finish();
+        if ((*finish)() == Taken::yes)
+            return;
+        refused.push_back({std::move(finish), loop.now() + pause});
+        if (!again.isSet())
+            again.at(refused.front().until);
+        const std::lock_guard lock(mutex);
+        ++outstanding;
+    }
+
+    void handOnAgain()
+    {
+        while (!refused.empty() && refused.front().until <= loop.now()) {
+            auto finish = std::move(refused.front().finish);
+            refused.pop_front();
+            handOn(std::move(finish));
+        }
+        if (!refused.empty())
+            again.at(refused.front().until);
     }
 
     static void work(const std::shared_ptr<Shared>& shared, std::size_t lane)
     {
         while (auto job = shared->next(lane)) {
             auto finish = std::make_shared<Finish>((*job)());
-            shared->loop.post([shared, finish = std::move(finish)] { shared->collect(*finish); });
+            shared->loop.post([shared, finish = std::move(finish)] { shared->handOn(finish); });
         }
     }
 };
@@ -80,6 +106,8 @@ Workers::~Workers()
     shared_->changed.notify_all();
     for (std::thread& thread : shared_->threads)
         thread.join();
+    shared_->refused.clear();
+    shared_->again = {}; // the rest of what is shared may outlive the loop
 }
 
 Outcome Workers::submitJob(WorkerLane lane, WorkerTurn turn, Job job)

@@ -24,6 +24,9 @@ enum class WorkerLane : std::uint8_t {
 // In the order in which it came, unless somebody can't go on without it.
 enum class WorkerTurn : bool { last, next };
 
+// Whether a result has been dealt with. One that has to be stored can't be while the disk is full, say.
+enum class Taken : bool { yes, notYet };
+
 //     TRY(workers.submit(
 //         WorkerLane::Providers, [folder] { return listModels(folder); },
 //         [this](Result<Models> models) { answer(models); }));
@@ -31,9 +34,13 @@ enum class WorkerTurn : bool { last, next };
 // The first function runs on the lane's thread, so it owns all that it uses. The second gets its result on the loop's
 // thread. Work that runs a program or waits for a connection must end when the host is stopping (host/platform/Signals.h),
 // as the calls of host/process do.
+//
+// A second function that takes its result by reference may return `Taken`. After `notYet` it gets the same result again
+// a quarter of a second later, and so on. The job keeps its place meanwhile, and others go on.
 class Workers {
 public:
     static constexpr std::size_t mostJobs = 64; // that wait, run or have a result which nobody has taken yet
+    static constexpr std::int64_t pause = 250'000'000; // nanoseconds until a result is handed on again
 
     explicit Workers(EventLoop& loop); // which must outlive it
 
@@ -48,13 +55,20 @@ public:
     Outcome submit(WorkerLane lane, Work work, Done done, WorkerTurn turn = WorkerTurn::last)
     {
         return submitJob(lane, turn, [work = std::move(work), done = std::move(done)]() mutable -> Finish {
-            return [result = work(), done = std::move(done)]() mutable { done(std::move(result)); };
+            return [result = work(), done = std::move(done)]() mutable {
+                if constexpr (std::is_invocable_r_v<Taken, Done&, decltype(result)&>) {
+                    return done(result);
+                } else {
+                    done(std::move(result));
+                    return Taken::yes;
+                }
+            };
         });
     }
 
 private:
     struct Shared;
-    using Finish = std::move_only_function<void()>;
+    using Finish = std::move_only_function<Taken()>;
     using Job = std::move_only_function<Finish()>;
 
     Outcome submitJob(WorkerLane lane, WorkerTurn turn, Job job);

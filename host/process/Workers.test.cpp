@@ -1,6 +1,6 @@
 #include "host/process/Workers.h"
 
-#include "base/Clock.h"
+#include "base/testing/SettableClock.h"
 #include "host/platform/EventLoop.h"
 
 #include <future>
@@ -89,6 +89,46 @@ TEST_F(WorkersTest, TakesNoMoreThanItCanKeep)
     slow.set_value();
     passUntil(1); // a result that was taken makes room
     EXPECT_TRUE(tooMany());
+}
+
+TEST_F(WorkersTest, KeepsAResultThatCantBeTakenYetAndItsPlace)
+{
+    korvo::testing::SettableClock clock;
+    loop = std::move(EventLoop::open(clock).value());
+    std::promise<void> slow;
+    const std::shared_future<void> held = slow.get_future().share();
+    Workers workers(*loop);
+    bool isReady = false;
+    int tries = 0;
+    const auto take = [&](const std::unique_ptr<char>& result) {
+        ++tries;
+        if (!isReady)
+            return Taken::notYet;
+        results += *result;
+        return Taken::yes;
+    };
+    ASSERT_TRUE(workers.submit(WorkerLane::Assets, [] { return std::make_unique<char>('a'); }, take));
+    ASSERT_TRUE(workers.submit(WorkerLane::Assets, [] { return 'b'; }, [this](char done) { results += done; }));
+    passUntil(1);
+    EXPECT_EQ(results, "b") << "others go on";
+    for (std::size_t count = 1; count < Workers::mostJobs; ++count)
+        submit(workers, WorkerLane::Assets, held, 'x');
+    EXPECT_EQ(workers.submit(WorkerLane::Assets, [] { return 0; }, [](int) {}).error(), Error::AssetBusy);
+
+    clock.advance(250);
+    ASSERT_TRUE(loop->pass(0));
+    isReady = true;
+    ASSERT_TRUE(loop->pass(0));
+    EXPECT_EQ(tries, 2);
+    clock.advance(250);
+    ASSERT_TRUE(loop->pass(0));
+    EXPECT_EQ(results, "ba");
+
+    isReady = false; // and stays so until the end
+    ASSERT_TRUE(workers.submit(WorkerLane::Imports, [] { return std::make_unique<char>('c'); }, take));
+    while (tries < 4)
+        ASSERT_TRUE(loop->pass(seconds(30)));
+    slow.set_value();
 }
 
 TEST_F(WorkersTest, SavesWhatPeopleSentBeforeItStops)
