@@ -21,6 +21,10 @@ public:
     // The reply's whole text, as `Reply` writes it.
     virtual void answer(const ReplyAddress& address, std::string_view reply) = 0;
     virtual void refuse(const ReplyAddress& address, Error error, bool notDispatched, const ErrorDetail& detail = {}) = 0;
+
+    // What the work for a request that changes nothing has come to. A reply that no client would take is refused as
+    // `ResponseTooLarge`.
+    void tell(const ReplyAddress& address, const Result<std::string>& reply);
 };
 
 } // namespace korvo::host

@@ -35,6 +35,16 @@ Result<std::string> startDefaults(Store& store, std::string_view id)
     return settings ? json::toText(*settings) : std::string("null");
 }
 
+// The members that were found follow those that every reply has.
+Result<std::string> replyTo(std::string_view request, const HostId& host, std::string_view found)
+{
+    std::string reply = TRY(objectText([&](json::Writer& writer) {
+        writer.member("id", request).member("ok", true).member("host", host.text());
+    }));
+    reply.back() = ',';
+    return reply.append(found.substr(1));
+}
+
 } // namespace
 
 Result<Answer> ProviderRequests::answerLater(Call& call, std::string question, bool runsPrograms, Work work)
@@ -58,16 +68,8 @@ Result<Answer> ProviderRequests::answerLater(Call& call, std::string question, b
 void ProviderRequests::answerAll(const std::string& question, const Result<std::string>& found)
 {
     const auto asked = waiting_.extract(question);
-    for (const ReplyAddress& address : asked.mapped()) {
-        // The members that were found follow those that every reply has.
-        const auto beginning = objectText([&](json::Writer& writer) {
-            writer.member("id", address.request).member("ok", true).member("host", services_.host.text());
-        });
-        if (!found || !beginning)
-            services_.answers.refuse(address, found ? beginning.error() : found.error(), true);
-        else
-            services_.answers.answer(address, beginning->substr(0, beginning->size() - 1) + ',' + found->substr(1));
-    }
+    for (const ReplyAddress& address : asked.mapped())
+        services_.answers.tell(address, found ? replyTo(address.request, services_.host, *found) : found);
 }
 
 Result<Answer> ProviderRequests::catalogue(Call& call)
