@@ -1,6 +1,7 @@
 #include "host/live/start/SessionStarts.h"
 
 #include "host/live/OwnLines.h"
+#include "host/live/output/StorageTrouble.h"
 #include "host/live/start/LaunchRows.h"
 #include "host/process/SessionProcess.h"
 #include "host/process/guardian/GuardianHandles.h"
@@ -148,21 +149,32 @@ Outcome SessionStarts::qualify(Launches::iterator launch)
         return qualifyExecutable(provider, path, state, random);
     };
     return services_.workers.submit(
-        WorkerLane::Providers, std::move(work), [this, launch](Result<ExecutableVerdict> verdict) {
-            if (!verdict)
-                return refuse(launch, verdict.error());
-            if (verdict->identity != launch->files.program.identity)
-                return refuse(launch, Error::ProviderExecutableChanged);
-            const auto now = momentOf(live());
-            const Outcome stored = now ? storeQualification(live().store, launch->order.provider, *verdict,
-                                                            now->milliseconds)
-                                       : now.error();
-            if (!stored)
-                return refuse(launch, stored.error());
-            launch->verdict = std::move(*verdict);
-            begin(launch);
+        WorkerLane::Providers, std::move(work),
+        [this, launch, tries = CompletionTries()](Result<ExecutableVerdict>& verdict) mutable {
+            return judged(launch, verdict, tries);
         },
         WorkerTurn::next); // a person waits
+}
+
+Taken SessionStarts::judged(Launches::iterator launch, Result<ExecutableVerdict>& verdict, CompletionTries& tries)
+{
+    if (!verdict || verdict->identity != launch->files.program.identity) {
+        refuse(launch, verdict ? Error::ProviderExecutableChanged : verdict.error());
+        return Taken::yes;
+    }
+    const auto now = momentOf(live());
+    const Outcome stored =
+        now ? storeQualification(live().store, launch->order.provider, *verdict, now->milliseconds) : now.error();
+    // A person has waited for this verdict: a store that is busy for a moment must not cost it.
+    if (!stored && isStorageTrouble(stored.error()) && !tries.areOver())
+        return tries.failed(stored.error(), Method::SessionStart, launch->order.correlation);
+    if (!stored) {
+        refuse(launch, stored.error());
+        return Taken::yes;
+    }
+    launch->verdict = std::move(*verdict);
+    begin(launch);
+    return Taken::yes;
 }
 
 // Nothing of it is left, and its id is free again. But after a failed flush nobody can know whether its rows are stored.

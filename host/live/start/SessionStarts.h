@@ -5,6 +5,7 @@
 #include "host/live/start/LaunchFiles.h"
 #include "host/process/Workers.h"
 #include "host/provider/programs/LaunchArguments.h"
+#include "host/request/CompletionTries.h"
 
 #include <list>
 
@@ -47,6 +48,7 @@ private:
 
     Outcome look(Launches::iterator launch);
     Outcome qualify(Launches::iterator launch);
+    Taken judged(Launches::iterator launch, Result<ExecutableVerdict>& verdict, CompletionTries& tries);
     void begin(Launches::iterator launch);
     Outcome run(Launch& launch);
     Outcome commit(Launch& launch, std::unique_ptr<LiveSession> session, const class AgentVariables& variables);

@@ -20,6 +20,7 @@ namespace korvo::host {
 namespace {
 
 using ::testing::HasSubstr;
+using ::testing::Not;
 using testing::TestCall;
 
 // The client's side: what it is told in the end.
@@ -178,6 +179,29 @@ TEST_F(SessionStartsTest, AreRefusedByNameBeforeAnythingRuns)
         EXPECT_THAT(start(members), HasSubstr(refusal)) << members.substr(0, 200);
     EXPECT_THAT(start(acp(), {.agent = AgentIdentity(), .limited = true}), HasSubstr("UnknownOperation"));
     EXPECT_EQ(everything(), before);
+}
+
+TEST_F(SessionStartsTest, KeepAVerdictThatCantBeStoredYet)
+{
+    korvo::testing::putStandInAgent(folder / "claude", "exit 3\n[--version]\n> 2.1.303 (Claude Code)");
+    TestCall call(fmt::format(R"({{"id":"a","op":"session.start","command_id":"c","provider":"claude","executable":"{}",)"
+                              R"("project":"{}"}})",
+                              folder / "claude", project));
+    store->hold(true);
+    ASSERT_TRUE(starts.start(call.call).value().isLater());
+    // Behind the look at the files comes the judging of the program, and behind that this.
+    bool isJudged = false;
+    const auto judged = [&](int) { isJudged = true; };
+    const auto looked = [&](int) { workers.submit(WorkerLane::Providers, [] { return 0; }, judged).value(); };
+    workers.submit(WorkerLane::Projects, [] { return 0; }, looked).value();
+    until([&] { return isJudged; });
+    EXPECT_EQ(client.told, "");
+    EXPECT_TRUE(starts.isUnderWay("c"));
+
+    store->hold(false);
+    until([&] { return !client.told.empty(); });
+    EXPECT_THAT(client.told, Not(HasSubstr("Storage")));
+    EXPECT_EQ(rows("SELECT provider,version FROM provider_qualifications"), "claude|2.1.303");
 }
 
 TEST_F(SessionStartsTest, GiveANameToOneSessionOnly)
