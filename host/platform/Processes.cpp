@@ -73,7 +73,8 @@ std::optional<ProcessSnapshot> snapshotOf(pid_t id)
     const int read = std::sscanf(text->c_str() + name + 1,
                                  " %c %d %*d %d %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %" SCNu64,
                                  &process.state, &process.parent, &process.session, &ticks);
-    if (read != 4)
+    // Of one that goes at this very moment the state can still say that it runs. It has lost its session and parent.
+    if (read != 4 || process.session < 0)
         return std::nullopt;
     // A process whose first thread has ended looks ended itself, while the others go on.
     if (process.state == 'Z' && numberedEntries(fmt::format("/proc/{}/task", id)).size() > 1)

@@ -13,6 +13,8 @@
 #include "host/session/SessionProcesses.h"
 #include "host/store/Store.h"
 
+#include <unistd.h>
+
 namespace korvo::host {
 namespace {
 
@@ -93,13 +95,17 @@ bool OwnerAppRule::isSignedOwnerApp(const Requester& requester)
 
 bool OwnerAppRule::hasNoParentHere(const Requester& requester)
 {
-    const auto process = requester.process > 0 ? korvo_host_process_snapshot(requester.process) : std::nullopt;
-    if (!process || process->identity.started != requester.processStart)
+    const auto peer = requester.process > 0 ? korvo_host_process_snapshot(requester.process) : std::nullopt;
+    if (!peer || peer->identity.started != requester.processStart)
         return false;
-    Ancestry ancestry(*process);
+    Ancestry ancestry(*peer);
     for (int level = 0; level < Ancestry::longest; ++level) {
-        if (ancestry.process().parent < 1)
-            return ancestry.process().identity.id != 1;
+        const ProcessSnapshot& process = ancestry.process();
+        // The host may have come from outside itself, but not what it runs: a project's or an agent's programs.
+        if (process.identity.id == ::getpid())
+            return false;
+        if (process.parent < 1)
+            return process.identity.id != 1;
         if (!ancestry.up())
             return false;
     }

@@ -3,10 +3,13 @@
 #include "base/testing/TemporaryFolder.h"
 #include "core/testing/ClientProcess.h"
 #include "core/testing/LocalClient.h"
+#include "tests/testing/RunningHost.h"
 
 #include <chrono>
 #include <csignal>
 #include <fcntl.h>
+#include <filesystem>
+#include <fstream>
 #include <gmock/gmock.h>
 #include <sys/file.h>
 
@@ -94,13 +97,41 @@ TEST_F(Access, ACommandHappensOnceWhateverBecomesOfTheHost)
     EXPECT_THAT(call(R"({"id":"h","op":"hello"})"), HasSubstr(R"("host_name":"desk")"));
 }
 
+TEST_F(Access, ACommandLeavesItsReceiptOrNoTraceWhereverTheHostIsKilled)
+{
+    crash();
+    const std::string fatalStep = place / "step";
+    environment = testing::preloading("fatal-steps.so", "FATAL_STEP=" + fatalStep);
+    serve();
+    int step = 0;
+    for (bool isAnswered = false; !isAnswered;) {
+        const std::string command = fmt::format("killed-{}", ++step);
+        const std::string name = fmt::format("desk {}", step);
+        LocalClient client(socket);
+        std::ofstream(fatalStep) << daemon->id() << ' ' << step;
+        client.send(rename(command, name));
+        isAnswered = client.receive().has_value();
+        std::filesystem::remove(fatalStep);
+
+        crash();
+        serve();
+        const bool hasHappened = status().contains(name);
+        EXPECT_TRUE(hasHappened || !isAnswered) << step;
+        EXPECT_THAT(call(fmt::format(R"({{"id":"t","op":"command.receipt","command_id":"{}"}})", command)),
+                    HasSubstr(hasHappened ? R"("state":"dispatched")" : R"("state":"not_found")"))
+            << step;
+        EXPECT_THAT(call(rename(command, name)), HasSubstr(R"("state":"dispatched")")) << step;
+        EXPECT_THAT(status(), HasSubstr(name)) << step;
+    }
+    EXPECT_GT(step, 2) << "it was killed before the command was stored, flushed and answered";
+}
+
 TEST_F(Access, NobodyHearsOfACommandBeforeItIsOnDisk)
 {
     crash();
     const std::string gate = place / "gate";
     const FileDescriptor disk = openEntry(AT_FDCWD, gate, O_RDWR | O_CREAT, 0600);
-    environment.insert(environment.end(), {"LD_PRELOAD=" + testing::builtProgram("held-flushes.so"),
-                                           "ASAN_OPTIONS=verify_asan_link_order=0", "FLUSH_GATE=" + gate});
+    environment = testing::preloading("held-flushes.so", "FLUSH_GATE=" + gate);
     serve();
 
     ASSERT_EQ(::flock(disk.get(), LOCK_EX), 0);

@@ -35,12 +35,14 @@ TEST(AgentClients, GetInWithTheirTokenAndSeeTheirOwnTreeAlone)
     host.serve();
     host.startAcp(speaker("take said method"), R"(,"data":"Hi")");
     const std::string other = host.target;
-    const std::string stop = fmt::format(
-        R"({}ask {{"id":"a2","op":"session.stop","command_id":"agents","target":{}}}
-        take said error)",
-        enter, other);
-    host.startAcp(speaker(stop), R"(,"data":"Hi")");
-    host.activityUntil("AgentOutOfTree");
+    for (const std::string& way : {std::string(enter), fmt::format("connect {}\n", host.socket())}) {
+        const std::string stop = fmt::format(
+            R"({}ask {{"id":"a2","op":"session.stop","command_id":"agents","target":{}}}
+            take said error)",
+            way, other);
+        host.startAcp(speaker(stop), R"(,"data":"Hi")");
+        host.activityUntil("AgentOutOfTree");
+    }
 }
 
 TEST(AgentClients, AreKnownWhateverTheyLeaveBehind)
