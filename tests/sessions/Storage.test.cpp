@@ -15,6 +15,7 @@ namespace {
 
 using ::testing::HasSubstr;
 using ::testing::Not;
+using testing::memberOf;
 using testing::OpenStore;
 using testing::RunningHost;
 using testing::TemporaryFolder;
@@ -66,6 +67,24 @@ TEST(Storage, SendsAMessageOnceOrNotAtAllWhenTheDiskIsFull)
     EXPECT_GT(heard, 1);
     host.statusUntil(R"("session_state":"idle")");
     EXPECT_THAT(host.history(), Not(HasSubstr(fmt::format("Hello {}", heard + 1))));
+}
+
+// The verdict on an agent program, which takes a while to find, is the first thing that a start stores.
+TEST(Storage, TakesAVerdictOnceThereIsRoomAlsoWhenNobodyWaits)
+{
+    FullDisk disk;
+    RunningHost host;
+    host.serve({}, disk.environment());
+    const std::string program = host.project() + "/claude";
+    testing::putClaudeCode(program, "");
+    disk.fill("0");
+    testing::LocalClient(host.socket())
+        .send(fmt::format(R"({{"id":"1","op":"session.start","command_id":"start","provider":"claude",)"
+                          R"("executable":"{}","project":"{}"}})",
+                          program, host.project()));
+    host.target = memberOf(
+        host.askUntil(R"("op":"command.receipt","command_id":"start")", R"("state":"dispatched")"), "target");
+    host.statusUntil(R"("session_state":"idle")");
 }
 
 std::string exchangeMeta(OpenStore& store, std::string_view key, std::string_view value)
