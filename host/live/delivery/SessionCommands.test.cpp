@@ -26,6 +26,7 @@ namespace korvo::host {
 namespace {
 
 using ::testing::HasSubstr;
+using ::testing::StartsWith;
 using testing::TestCall;
 
 class AgentInput : public testing::SessionTest, public Answers {
@@ -213,8 +214,13 @@ TEST_F(AgentInput, OfAnotherAgentNamesItsSender)
     EXPECT_EQ(reply("c1"), "InputLimit");
     say(child, "c2", std::string(16'300, 'x'));
     EXPECT_EQ(reply("c2"), "InputLimit") << "with the words around it";
+    sqlite3_commit_hook(store->handle(), [](void*) { return 1; }, nullptr);
+    say(child, "c3", "Look there");
+    EXPECT_THAT(reply("c3"), StartsWith("Storage"));
+    sqlite3_commit_hook(store->handle(), nullptr, nullptr);
     EXPECT_EQ(everything(), before);
 
+    replies.clear();
     say(child, "c3", "Look there");
     EXPECT_EQ(reply("c3"), "dispatched");
     EXPECT_EQ(rows("SELECT request=?,session,outcome FROM grant_decisions ORDER BY sequence", queuedTaskId("c3")),
