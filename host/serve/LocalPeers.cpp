@@ -41,7 +41,9 @@ Origin originByGroup(const ProcessSnapshot& peer, const HostOrigin& host, const 
         return {Origin::Kind::owner};
     switch (korvo_host_peer_coalition(peer.identity.id)) {
     case Coalition::foreign:
-        return {Origin::Kind::owner};
+        if (!sessions.haveRunIn(controlGroupOf(peer.identity.id)))
+            return {Origin::Kind::owner};
+        [[fallthrough]]; // an earlier daemon was started elsewhere, and its agents with it
     case Coalition::own:
         return {host.hasOwnGroup ? Origin::Kind::limited : Origin::Kind::limitedGroup};
     case Coalition::unknown:

@@ -2,10 +2,13 @@
 
 #include "base/testing/TemporaryFolder.h"
 #include "core/testing/ClientProcess.h"
+#include "host/platform/Peers.h"
 #include "host/platform/Sockets.h"
 #include "host/request/Requester.h"
 #include "host/session/SessionProcesses.h"
 
+#include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -82,6 +85,50 @@ TEST_F(LocalPeers, AreNotTakenForOthersThatHadTheirId)
     former.started -= 1;
     sessions.add(former, agent());
     EXPECT_FALSE(identify(client).agent);
+}
+
+// A control group for processes of the test, where the system lets it make one.
+class ControlGroup {
+public:
+    ControlGroup()
+    {
+        for (const std::string hierarchy : {"/sys/fs/cgroup", "/sys/fs/cgroup/unified"})
+            if (std::filesystem::exists(hierarchy + "/cgroup.procs"))
+                folder_ = hierarchy + "/korvo-test-" + std::to_string(::getpid());
+        std::error_code failed;
+        isThere_ = !folder_.empty() && std::filesystem::create_directory(folder_, failed);
+    }
+    ~ControlGroup()
+    {
+        std::error_code failed;
+        if (isThere_)
+            std::filesystem::remove(folder_, failed);
+    }
+    bool take(pid_t process) const
+    {
+        return isThere_ && (std::ofstream(folder_ + "/cgroup.procs") << process << std::flush).good();
+    }
+
+private:
+    std::string folder_;
+    bool isThere_ = false;
+};
+
+TEST_F(LocalPeers, AreNotTheOwnersWhereAgentsOfAnEarlierDaemonRan)
+{
+    korvo_host_origin_begin();
+    const ControlGroup group;
+    ClientProcess client(path, ClientProcess::Session::own);
+    if (!group.take(client.parent()) || !group.take(client.id()))
+        GTEST_SKIP() << "no control groups can be made here";
+    client.loseParent();
+    EXPECT_FALSE(identify(client).limited) << "another service, or another terminal of the owner's";
+
+    ClientProcess second(path, ClientProcess::Session::own);
+    ASSERT_TRUE(group.take(second.parent()));
+    sessions.add(identityOf(second.parent()), agent());
+    sessions.remove(agent());
+    EXPECT_TRUE(identify(client).limited);
 }
 
 } // namespace

@@ -1,9 +1,17 @@
 #include "host/session/SessionProcesses.h"
 
+#include "host/platform/Peers.h"
+
 #include <algorithm>
-#include <unordered_set>
 
 namespace korvo::host {
+
+void SessionProcesses::add(const ProcessIdentity& process, const AgentIdentity& agent)
+{
+    agents_[process.id] = {process, agent};
+    if (std::string group = controlGroupOf(process.id); !group.empty())
+        groups_.insert(std::move(group));
+}
 
 void SessionProcesses::remove(const AgentIdentity& agent)
 {

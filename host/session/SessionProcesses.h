@@ -3,7 +3,9 @@
 #include "host/platform/Processes.h"
 #include "host/request/Requester.h"
 
+#include <string>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace korvo::host {
 
@@ -11,7 +13,7 @@ namespace korvo::host {
 // them keeps this true; it tells whom a client belongs to that is one of them or descends from one.
 class SessionProcesses {
 public:
-    void add(const ProcessIdentity& process, const AgentIdentity& agent) { agents_[process.id] = {process, agent}; }
+    void add(const ProcessIdentity& process, const AgentIdentity& agent);
     void remove(const AgentIdentity& agent);
 
     const AgentIdentity* find(const ProcessIdentity& process) const;
@@ -20,6 +22,9 @@ public:
     const AgentIdentity* findLeader(pid_t process) const;
 
     bool runs(const AgentIdentity& agent) const;
+
+    // Whether any of them ever was in this control group, in which what they have left behind still is.
+    bool haveRunIn(const std::string& group) const { return groups_.contains(group); }
     std::size_t countSessions() const;
 
 private:
@@ -28,6 +33,7 @@ private:
         AgentIdentity agent;
     };
     std::unordered_map<pid_t, Member> agents_;
+    std::unordered_set<std::string> groups_; // the host's own, and those of the daemons whose agents it has taken back
 };
 
 } // namespace korvo::host
