@@ -102,6 +102,48 @@ TEST(Launches, RunClaudeCodeAsASessionNeedsIt)
     EXPECT_EQ(std::filesystem::read_symlink(process / "cwd"), host.project());
 }
 
+TEST(Launches, GiveAcpAgentsTheNameAndTheArgumentsThatTheyAreKnownBy)
+{
+    RunningHost host;
+    const std::string agent = host.project() + "/goose";
+    testing::putStandInAgent(host.project() + "/tool", RunningHost::acpOpening());
+    std::filesystem::create_symlink("tool", agent); // which sees by its name what it is to be
+    host.serve();
+    for (const auto& [more, argument] : {std::pair{"", "acp"}, {R"(,"arguments":["mine"])", "mine"}}) {
+        EXPECT_THAT(host.start(fmt::format(R"("provider":"acp","executable":"{}","project":"{}"{})", agent,
+                                           host.project(), more)),
+                    HasSubstr(R"("ok":true)"));
+        EXPECT_THAT(entriesOf(processOf(agent) / "cmdline"), ElementsAre(agent, argument));
+        host.tell(R"("op":"session.kill")");
+        host.statusUntil(R"("session_state":"ended")");
+    }
+    EXPECT_THAT(host.tell(R"("op":"session.resume","resume_provider":"codex")"),
+                HasSubstr(R"("ResumeNotSupported","not_dispatched":true,"detail":{"kind":"acp"})"));
+}
+
+TEST(Launches, JudgeAProgramAnewOnceItIsReplaced)
+{
+    RunningHost host;
+    host.serve();
+    const std::string program = host.project() + "/claude";
+    int command = 0;
+    const auto start = [&] {
+        return host.ask(fmt::format(R"("op":"session.start","command_id":"{}","provider":"claude","executable":"{}",)"
+                                    R"("project":"{}")",
+                                    ++command, program, host.project()));
+    };
+    for (const auto& [version, refusal] : {std::pair{"2.1.1", "ProviderVersionOlder"},
+                                           {"3.0.0", "ProviderVersionOutOfRange"},
+                                           {"soon", "ProviderVersionUnavailable"},
+                                           {"2.1.303", "ProviderConformanceFailed"}}) { // knows no option
+        testing::putStandInAgent(program, fmt::format("[--version]\n> {} (Claude Code)\nexit 0\n", version));
+        for (int time = 0; time < 2; ++time)
+            EXPECT_THAT(start(), HasSubstr(fmt::format(R"("error":"{}","not_dispatched":true)", refusal)));
+    }
+    testing::putClaudeCode(program, "");
+    EXPECT_THAT(start(), HasSubstr(R"("ok":true)"));
+}
+
 TEST(Launches, GiveWalledInAgentsAHomeOfTheirOwnAndAWayToTheHost)
 {
     RunningHost host;

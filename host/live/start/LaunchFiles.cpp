@@ -100,11 +100,10 @@ Outcome makeSessionFolders(const LaunchOrder& order, const std::string& stateFol
 // programs.
 Result<std::string> chooseProgram(const LaunchOrder& order, const ExecutablePins& pins, const ProgramPlaces& places)
 {
-    const DefaultPrograms defaults = DefaultPrograms::find(pins, places);
     std::optional<std::string_view> wanted = order.program;
     if (order.isLastProgram && wanted && ::access(order.program->c_str(), X_OK) != 0)
         wanted.reset();
-    const auto program = TRY(resolveProviderExecutable(order.provider, wanted, defaults, places));
+    const auto program = TRY(resolveProviderExecutable(order.provider, wanted, pins, places));
     if (!program)
         return Error::ExecutableNotFound;
     TRY(refuseGrok(order.provider, *program, places));
@@ -138,6 +137,9 @@ Result<LaunchFiles> openLaunchFiles(const LaunchOrder& order, const std::string&
     TRY(checkProgram(program));
     files.runsByDescriptor = order.provider != ProviderKind::Acp;
     files.program = TRY(openProgram(program, files.runsByDescriptor ? Scripts::refused : Scripts::allowed));
+    // Some programs read from their name what they are to be. Behind walls only their real files are sure to be seen.
+    if (!files.runsByDescriptor && !isSessionConfined())
+        files.program.path = program;
     TRY(makeSessionFolders(order, stateFolder, files));
     return files;
 }

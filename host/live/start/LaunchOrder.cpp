@@ -7,6 +7,8 @@
 #include "host/platform/Resources.h"
 #include "host/provider/programs/ModelSettings.h"
 #include "host/provider/programs/PermissionModes.h"
+#include "host/provider/programs/ProgramDeclaration.h"
+#include "host/provider/programs/SessionExecutable.h"
 #include "host/provider/programs/SessionStartChecks.h"
 #include "host/request/HostRequest.h"
 #include "host/session/AgentPermission.h"
@@ -145,6 +147,10 @@ Outcome readStart(Call& call, Store& store, const HostId& host, RandomSource& ra
     }
     order.project = request.project.value_or("");
     order.program = kept(request.executable);
+    if (order.provider == ProviderKind::Acp && order.program && order.arguments.empty()) {
+        const auto usual = acpCatalogArguments(*order.program);
+        order.arguments.assign(usual.begin(), usual.end());
+    }
     const auto permission = request.settings ? request.settings->permission : std::nullopt;
     if (!order.isPractice)
         TRY(choosePermission(permission, order));
@@ -152,7 +158,7 @@ Outcome readStart(Call& call, Store& store, const HostId& host, RandomSource& ra
         TRY(checkProviderModelSettings(*request.settings, order.provider));
         order.settings = KeptSettings(*request.settings);
     }
-    order.storesDefaults = request.startDefaults;
+    order.storesDefaults = request.startDefaults && !order.isPractice;
     return {};
 }
 
@@ -218,9 +224,12 @@ Outcome readResume(Call& call, Store& store, const HostId& host, RandomSource& r
         TRY(checkSessionTarget(call, request.resumeFrom ? request.resumeFrom : request.target, store, host));
     EndedSession ended = TRY(readEnded(call, store, from.session));
     TRY(checkServed(ended.provider, call.detail));
-    if (request.resumeProvider && *request.resumeProvider != ended.provider)
-        return checkServed(*request.resumeProvider, call.detail) ? Error::ResumeNotSupported
-                                                                 : Error::ProviderNotInThisBuild;
+    const ProviderKind wanted = request.resumeProvider.value_or(ended.provider);
+    if (ProviderKind culprit{}; !checkProviderSwitch(ended.provider, wanted, culprit)) {
+        call.detail.kind = std::string(nameOf(culprit));
+        return Error::ResumeNotSupported;
+    }
+    TRY(checkServed(wanted, call.detail)); // of two kinds that can take over from each other, one isn't yet
     if (ended.conversation.empty()) {
         call.detail.state = "missing_provider_thread";
         return Error::ResumeUnavailable;

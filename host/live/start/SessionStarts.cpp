@@ -8,8 +8,6 @@
 #include "host/provider/RequestIds.h"
 #include "host/provider/programs/AgentVariables.h"
 #include "host/provider/programs/Greetings.h"
-#include "host/provider/programs/ProgramDeclaration.h"
-#include "host/provider/programs/SessionExecutable.h"
 #include "host/request/HostRequest.h"
 #include "host/request/HostSettings.h"
 #include "host/request/Requester.h"
@@ -246,11 +244,10 @@ Result<std::vector<std::string>> SessionStarts::commandLine(const Launch& launch
     const LaunchOrder& order = launch.order;
     std::vector<std::string> line{launch.files.program.path};
     const auto add = [&](const auto& words) { line.insert(line.end(), words.begin(), words.end()); };
-    if (order.isPractice) {
+    if (order.isPractice)
         line.emplace_back("practice-agent");
+    if (order.isPractice || order.provider == ProviderKind::Acp) {
         add(order.arguments);
-    } else if (order.provider == ProviderKind::Acp) {
-        order.arguments.empty() ? add(acpCatalogArguments(launch.files.program.path)) : add(order.arguments);
     } else {
         const std::string session = order.target.session.text();
         const ProviderSettings settings = order.settings ? order.settings->view() : ProviderSettings();

@@ -71,10 +71,12 @@ Result<LaunchArguments> claudeLaunchArguments(const HostPlaces& host, const Clau
     if (!readHex(session.session) || session.session.size() != 32)
         return Error::InvalidIdentifier;
     const auto declared = programDeclaration(ProviderKind::Claude)->launchArguments;
-    LaunchArguments arguments = TRY(withPermissionMode({declared.begin(), declared.end()}, session.permission));
+    LaunchArguments arguments(declared.begin(), declared.end());
+    std::ranges::copy(ownArguments, std::back_inserter(arguments));
+    // The last one counts, and that must not be another than the person has chosen and maybe confirmed.
+    arguments = TRY(withPermissionMode(std::move(arguments), session.permission));
     const auto add = [&](auto... words) { (arguments.emplace_back(words), ...); };
 
-    std::ranges::copy(ownArguments, std::back_inserter(arguments));
     if (session.conversation)
         add(TRY(claudeResumeFlag(*session.conversation)));
     add("--add-dir", assetFolderPath(host, session.session));

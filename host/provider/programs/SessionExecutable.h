@@ -1,49 +1,22 @@
 #pragma once
 
+#include "host/provider/programs/ProgramFile.h"
 #include "host/provider/programs/ProgramSearch.h"
-#include "host/provider/programs/Qualification.h"
 
 #include "base/Hash.h"
 
-// Which program a session runs, and whether it may.
+// Which program a session runs.
 namespace korvo::host {
 
-// The host's own choice for each kind, looked up beforehand: a start never walks over PATH.
-class DefaultPrograms {
-public:
-    // For a worker, as it looks at files.
-    static DefaultPrograms find(const ExecutablePins& pins, const ProgramPlaces& places);
-
-    const std::string* of(ProviderKind kind) const; // nullptr when there is none
-
-    // Whether the person has pinned the kind's program, so that no other may run.
-    bool isOnlyChoice(ProviderKind kind) const;
-
-private:
-    struct Program {
-        std::string path;
-        bool pinned = false;
-    };
-    std::array<Program, 6> programs_; // by kind
-};
-
-// The program for a start that names `wanted` or leaves the choice to the host. `ProviderNotReady`,
-// `ProviderExecutableMismatch`, `GrokNotQualified`. Nothing for kinds without a default when none is named.
+// The program for a start that names `wanted` or leaves the choice to the host. For a worker, as it may walk over PATH.
+// Where the person has pinned the kind's program, no other may run. `ProviderNotReady`, `ProviderExecutableMismatch`,
+// `HostPathLimit`. Nothing for kinds without a default when none is named.
 Result<std::optional<std::string>> resolveProviderExecutable(ProviderKind kind, std::optional<std::string_view> wanted,
-                                                             const DefaultPrograms& defaults,
-                                                             const ProgramPlaces& places);
+                                                             const ExecutablePins& pins, const ProgramPlaces& places);
 
 // Whether an ended session of the kind `stored` may go on with the agent program of another. `ResumeNotSupported`, with
 // the kind that can't take part in `culprit`.
 Outcome checkProviderSwitch(ProviderKind stored, ProviderKind wanted, ProviderKind& culprit);
-
-enum class Standing {
-    judged,  // there is a verdict, and the program may run
-    unknown, // it must be qualified first
-};
-
-// Raises a stored refusal as its error.
-Result<Standing> standingOf(Store& store, ProviderKind kind, const ProgramFile& program);
 
 // OpenCode has no stored verdicts: one program at a time is remembered while the host runs.
 class RememberedProgram {

@@ -1,6 +1,7 @@
 #include "host/provider/programs/AgentPrompt.h"
 #include "host/provider/programs/AgentVariables.h"
 #include "host/provider/programs/LaunchArguments.h"
+#include "host/provider/programs/Qualification.h"
 #include "host/provider/programs/SessionExecutable.h"
 #include "host/provider/programs/SessionStartRecords.h"
 
@@ -25,7 +26,7 @@ std::string joined(const LaunchArguments& arguments)
 
 TEST(LaunchArguments, GiveClaudeCodeItsWholeCommandLine)
 {
-    const std::string own[] = {"--debug"};
+    const std::string own[] = {"--debug", "--permission-mode", "bypassPermissions"};
     const auto arguments = claudeLaunchArguments(host,
                                                  {.session = session,
                                                   .model = "opus",
@@ -40,7 +41,7 @@ TEST(LaunchArguments, GiveClaudeCodeItsWholeCommandLine)
     EXPECT_EQ(joined(*arguments),
               "--print\n--input-format\nstream-json\n--output-format\nstream-json\n--verbose\n--permission-mode\nplan\n"
               "--permission-prompts\nhost\n--permission-prompt-tool\nstdio\n--include-partial-messages\n--debug\n"
-              "--resume=thread\n--add-dir\n/state/assets/000102030405060708090a0b0c0d0e0f\n"
+              "--permission-mode\nplan\n--resume=thread\n--add-dir\n/state/assets/000102030405060708090a0b0c0d0e0f\n"
               "--append-system-prompt-file\n/prompt\n--system-prompt-snapshot=off\n"
               "--plugin-dir\n/state/assets/agent-plugin\n--mcp-config\n"
               R"({"mcpServers":{"korvo":{"type":"stdio","command":"/bin/korvo \"host\"","args":["agent","mcp"]}}})"
@@ -158,7 +159,10 @@ TEST_F(SessionStartTest, HoldsAVerdictForOneFileAndOneDeclaration)
     const std::string path = folder / "claude";
     std::ofstream(path) << "\x7f" "ELF";
     const ProgramFile program = openProgram(path).value();
-    EXPECT_EQ(standingOf(*store, ProviderKind::Claude, program).value(), Standing::unknown);
+    const auto stored = [&](ProviderKind kind) {
+        return readQualification(*store, kind, openProgram(path).value()).value();
+    };
+    EXPECT_FALSE(stored(ProviderKind::Claude));
 
     ExecutableVerdict verdict{.executable = program.path,
                               .identity = program.identity,
@@ -167,8 +171,8 @@ TEST_F(SessionStartTest, HoldsAVerdictForOneFileAndOneDeclaration)
                               .state = Qualification::Qualified,
                               .refusal = {}};
     ASSERT_TRUE(storeQualification(*store, ProviderKind::Claude, verdict, now));
-    EXPECT_EQ(standingOf(*store, ProviderKind::Claude, program).value(), Standing::judged);
-    EXPECT_EQ(standingOf(*store, ProviderKind::Codex, program).value(), Standing::unknown);
+    EXPECT_EQ(stored(ProviderKind::Claude)->state, Qualification::Qualified);
+    EXPECT_FALSE(stored(ProviderKind::Codex));
 
     const struct {
         VersionRefusal refusal;
@@ -181,13 +185,16 @@ TEST_F(SessionStartTest, HoldsAVerdictForOneFileAndOneDeclaration)
         verdict.state = {};
         verdict.refusal = each.refusal;
         ASSERT_TRUE(storeQualification(*store, ProviderKind::Claude, verdict, now));
-        EXPECT_EQ(standingOf(*store, ProviderKind::Claude, program).error(), each.error);
+        EXPECT_EQ(refusalError(*stored(ProviderKind::Claude)->refusal), each.error);
     }
 
     std::ofstream(path, std::ios::app) << "replaced";
-    EXPECT_EQ(standingOf(*store, ProviderKind::Claude, openProgram(path).value()).value(), Standing::unknown);
+    EXPECT_FALSE(stored(ProviderKind::Claude));
+    verdict.identity = openProgram(path)->identity;
+    ASSERT_TRUE(storeQualification(*store, ProviderKind::Claude, verdict, now));
+    EXPECT_TRUE(stored(ProviderKind::Claude));
     store->execute("UPDATE provider_qualifications SET contract='older'").value();
-    EXPECT_EQ(standingOf(*store, ProviderKind::Claude, program).value(), Standing::unknown);
+    EXPECT_FALSE(stored(ProviderKind::Claude));
 }
 
 TEST(SessionExecutable, IsTheHostsChoiceOrThePersons)
@@ -199,7 +206,7 @@ TEST(SessionExecutable, IsTheHostsChoiceOrThePersons)
     const ProgramPlaces places{.home = "", .path = folder.path()};
     ExecutablePins pins;
     const auto resolve = [&](ProviderKind kind, std::optional<std::string_view> wanted) {
-        return resolveProviderExecutable(kind, wanted, DefaultPrograms::find(pins, places), places);
+        return resolveProviderExecutable(kind, wanted, pins, places);
     };
     EXPECT_EQ(resolve(ProviderKind::Codex, {}).value(), codex);
     EXPECT_EQ(resolve(ProviderKind::Codex, "/other").value(), "/other");

@@ -58,13 +58,6 @@ Outcome writeSessionSettings(Store& store, const SessionId& session, const Provi
     return writeMetaText(store, sessionSettingsKey(session), TRY(json::toText(settings)));
 }
 
-Outcome insertLaunchExecutable(Store& store, const SessionId& session, std::string_view executable)
-{
-    const std::string key = fmt::format("launch-executable/v1/{}", session.text());
-    TRY(store.execute(insertMeta, key, executable));
-    return {};
-}
-
 Outcome resetEndedSessionProvider(Store& store, const SessionId& session, ProviderKind provider,
                                   std::string_view executable, const ProviderSettings& settings)
 {

@@ -27,8 +27,6 @@ Outcome insertSessionOrigin(Store& store, const SessionId& session, const std::o
 Outcome insertSessionSettings(Store& store, const SessionId& session, const ProviderSettings& settings);
 Outcome writeSessionSettings(Store& store, const SessionId& session, const ProviderSettings& settings);
 
-Outcome insertLaunchExecutable(Store& store, const SessionId& session, std::string_view executable);
-
 // An ended session goes on with another agent program, and a conversation of its own. `SessionRunning` when it hasn't
 // ended.
 Outcome resetEndedSessionProvider(Store& store, const SessionId& session, ProviderKind provider,
