@@ -20,6 +20,7 @@ namespace files = std::filesystem;
 
 constexpr std::size_t longestVersionText = 16'384;
 constexpr std::string_view refused = "refused";
+constexpr std::string_view homePrefix = "qualify-";
 
 constexpr Sql selectVerdict = "SELECT identity,contract,version,reviewed,state,refusal FROM provider_qualifications "
                               "WHERE provider=? AND executable=?";
@@ -39,12 +40,34 @@ void unlockFolders(const files::path& folder)
             unlockFolders(entry->path());
 }
 
+void removeHome(const files::path& home)
+{
+    std::error_code failed;
+    files::remove_all(home, failed);
+    if (!failed)
+        return;
+    unlockFolders(home);
+    files::remove_all(home, failed); // what is left even so holds nothing of the person's
+}
+
+// Programs are judged one after the other. A daemon that was killed meanwhile has left the home of its last one.
+void removeForgottenHomes(const std::string& stateFolder)
+{
+    std::error_code failed;
+    std::vector<files::path> forgotten;
+    for (files::directory_iterator entry(stateFolder, failed), end; !failed && entry != end; entry.increment(failed))
+        if (entry->path().filename().native().starts_with(homePrefix))
+            forgotten.push_back(entry->path());
+    std::ranges::for_each(forgotten, removeHome);
+}
+
 // All that the program may write to. Gone with the object.
 class PrivateHome {
 public:
     static Result<PrivateHome> make(const std::string& stateFolder, RandomSource& random)
     {
-        std::string path = fmt::format("{}/qualify-{}", stateFolder, hexText(TRY(random.draw<16>())));
+        removeForgottenHomes(stateFolder);
+        std::string path = fmt::format("{}/{}{}", stateFolder, homePrefix, hexText(TRY(random.draw<16>())));
         if (::mkdir(path.c_str(), 0700) != 0)
             return storageError(errno, Error::ProviderProbeFailed);
         return PrivateHome(std::move(path));
@@ -53,11 +76,8 @@ public:
     PrivateHome& operator=(PrivateHome&&) = delete;
     ~PrivateHome()
     {
-        std::error_code failed;
-        if (path_.empty() || (files::remove_all(path_, failed), !failed))
-            return;
-        unlockFolders(path_);
-        files::remove_all(path_, failed); // what is left even so holds nothing of the person's
+        if (!path_.empty())
+            removeHome(path_);
     }
 
     const std::string& path() const { return path_; }

@@ -116,6 +116,7 @@ TEST_F(QualificationTest, JudgesAProgramByItsVersionAndItsDeeds)
 
 TEST_F(QualificationTest, KnowsNothingOfAProgramThatDidntRun)
 {
+    std::filesystem::create_directory(state / "qualify-1"); // by a daemon that was killed
     korvo::testing::putStandInAgent(programs / "claude", "exit 1\n");
     const auto verdict = qualifyExecutable(ProviderKind::Claude, programs / "claude", state.path(), systemRandom());
     ASSERT_FALSE(verdict);
@@ -127,12 +128,15 @@ TEST_F(QualificationTest, ShowsAProgramNothingOfThisComputer)
     const std::string home = state / "qualify-1";
     std::filesystem::create_directory(home);
     std::ofstream(programs / "secret") << "secret";
+    std::ofstream(state / "host.sock") << "the host's";
     const WalledProgram python(std::filesystem::canonical("/usr/bin/python3"), home);
     const std::string script = "import os, socket, sys\n"
                                "assert os.environ['HOME'] == os.getcwd() == sys.argv[1]\n"
                                "open('mine', 'w').write('x')\n"
                                "assert not os.path.exists(sys.argv[2])\n"
                                "assert not os.path.exists('/home') and not os.path.exists('/root')\n"
+                               "assert os.listdir('..') == [os.path.basename(sys.argv[1])]\n"
+                               "assert len(os.listdir('/proc/self/fd')) == 4\n" // one of them to look there
                                "assert len([p for p in os.listdir('/proc') if p.isdigit()]) < 4\n"
                                "try: socket.create_connection(('127.0.0.1', int(sys.argv[3])), 1)\n"
                                "except OSError: print('alone')\n";
@@ -142,6 +146,7 @@ TEST_F(QualificationTest, ShowsAProgramNothingOfThisComputer)
     EXPECT_EQ(output->text, "alone\n");
     EXPECT_TRUE(std::filesystem::exists(home + "/mine"));
     std::filesystem::remove_all(home);
+    std::filesystem::remove(state / "host.sock");
 }
 
 } // namespace
