@@ -8,9 +8,12 @@
 #include "host/provider/programs/OpenCodeModels.h"
 #include "host/provider/programs/ProviderModels.h"
 
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace korvo::host {
@@ -120,6 +123,23 @@ TEST_F(ProviderCheckTest, EndsAProgramThatNeverAnswers)
               Error::ProviderProbeTimeout);
 }
 
+TEST_F(ProviderCheckTest, EndsWhatAProgramHasStarted)
+{
+    const std::string pipe = folder / "pipe";
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    const FileDescriptor reading(::open(pipe.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    put("kimi-itself", "< \"method\":\"initialize\"\n"
+                       "> {\"jsonrpc\":\"2.0\",\"id\":\"korvo-initialize-v1\",\"result\":{\"protocolVersion\":1}}\n");
+    std::ofstream(folder / "kimi") << "#!/bin/sh\nexec 3>" << pipe
+                                   << "\n/usr/bin/setsid -f /bin/sleep 1000\nexec 3>&-\nexec \"$0-itself\"\n";
+    std::filesystem::permissions(folder / "kimi", std::filesystem::perms::owner_all);
+    const auto found = check("kimi");
+    EXPECT_TRUE(found) << errorName(found.error());
+    pollfd closed{reading.get(), POLLIN, 0}; // when the last of its writers is gone
+    ASSERT_EQ(::poll(&closed, 1, 30'000), 1);
+    EXPECT_NE(closed.revents & POLLHUP, 0);
+}
+
 TEST_F(ProviderCheckTest, StopsListeningToAProgramThatSaysTooMuch)
 {
     put("codex", "repeat forever\n> codex-cli 0.165.0\nend\n");
@@ -173,32 +193,7 @@ TEST_F(ProviderCheckTest, ReadsClaudesModelsAndTakesNoWrongOnes)
 
 TEST_F(ProviderCheckTest, AsksOpenCodesServerWithItsPassword)
 {
-    const std::string server = folder / "opencode";
-    std::ofstream(server) << R"(#!/usr/bin/python3
-import base64, http.server, json, os, sys
-assert sys.argv[1:] == ["serve", "--hostname", "127.0.0.1", "--port", "0"]
-login = "opencode:" + os.environ["OPENCODE_SERVER_PASSWORD"]
-class Handler(http.server.BaseHTTPRequestHandler):
-    protocol_version = "HTTP/1.1"
-    def do_GET(self):
-        allowed = self.headers["Authorization"] == "Basic " + base64.b64encode(login.encode()).decode()
-        self.send_response(200 if allowed and self.path.startswith("/config/providers?directory=%2F") else 401)
-        body = json.dumps({"providers": [{"id": "p", "name": "x", "models": {
-            "m": {"id": "m", "providerID": "p", "name": "M", "status": "active", "variants": {
-                "high": {}, "low": {"disabled": True}}},
-            "old": {"id": "old", "providerID": "p", "name": "O", "status": "deprecated"}}}],
-            "default": {"p": "m"}}).encode()
-        self.send_header("Content-Type", "application/json; charset=utf-8")
-        self.send_header("Transfer-Encoding", "chunked")
-        self.end_headers()
-        for piece in body[:50], body[50:], b"":
-            self.wfile.write(b"%x\r\n%s\r\n" % (len(piece), piece))
-server = http.server.HTTPServer(("127.0.0.1", 0), Handler)
-print("starting", flush=True)
-print("opencode server listening on http://127.0.0.1:%d" % server.server_port, flush=True)
-server.serve_forever()
-)";
-    std::filesystem::permissions(server, std::filesystem::perms::owner_all);
+    const std::string server = std::filesystem::absolute("tests/stand-in-agent/opencode.py");
     const auto models = listOpenCodeModels(server, folder.path(), systemRandom());
     ASSERT_TRUE(models) << errorName(models.error());
     ASSERT_EQ(models->size(), 1u);
