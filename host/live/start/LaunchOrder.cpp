@@ -4,7 +4,6 @@
 #include "base/Random.h"
 #include "host/live/InputDelivery.h"
 #include "host/live/input/AgentLines.h"
-#include "host/platform/Resources.h"
 #include "host/provider/programs/ModelSettings.h"
 #include "host/provider/programs/PermissionModes.h"
 #include "host/provider/programs/ProgramDeclaration.h"
@@ -21,6 +20,7 @@ namespace {
 
 constexpr std::size_t mostArguments = 64;
 constexpr std::size_t longestArgument = 8'192;
+constexpr std::string_view practiceCommand = "practice-agent"; // of the host's own program
 
 constexpr Sql selectEnded =
     "SELECT s.provider,s.executable,s.project,s.state,p.provider_id,s.arguments,s.incarnation FROM sessions s "
@@ -147,6 +147,8 @@ Outcome readStart(Call& call, Store& store, const HostId& host, RandomSource& ra
     }
     order.project = request.project.value_or("");
     order.program = kept(request.executable);
+    if (order.isPractice)
+        order.arguments.emplace(order.arguments.begin(), practiceCommand);
     if (order.provider == ProviderKind::Acp && order.program && order.arguments.empty()) {
         const auto usual = acpCatalogArguments(*order.program);
         order.arguments.assign(usual.begin(), usual.end());
@@ -234,7 +236,10 @@ Outcome readResume(Call& call, Store& store, const HostId& host, RandomSource& r
         call.detail.state = "missing_provider_thread";
         return Error::ResumeUnavailable;
     }
-    if (ended.program == korvo_host_self_executable()) {
+    const auto arguments = json::read<std::vector<std::string>>(ended.arguments, call.arena);
+    if (!arguments)
+        return Error::CorruptStorage;
+    if (!arguments->empty() && arguments->front() == practiceCommand) { // wherever the host's program lay then
         call.detail.kind = "practice";
         call.detail.next = methodName(Method::SessionStart);
         return Error::ResumeUnavailable;
@@ -248,12 +253,8 @@ Outcome readResume(Call& call, Store& store, const HostId& host, RandomSource& r
     order.conversation = std::move(ended.conversation);
     if (const auto settings = TRY(readSessionSettings(store, from.session, call.arena)))
         order.settings = KeptSettings(*settings);
-    if (order.arguments.empty()) {
-        const auto stored = json::read<std::vector<std::string>>(ended.arguments, call.arena);
-        if (!stored)
-            return Error::CorruptStorage;
-        order.arguments = *stored;
-    }
+    if (order.arguments.empty())
+        order.arguments = *arguments;
     return keepPermission(TRY(effectivePermissionMode(store, from.session, std::nullopt, call.arena)), order);
 }
 

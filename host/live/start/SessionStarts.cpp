@@ -244,8 +244,6 @@ Result<std::vector<std::string>> SessionStarts::commandLine(const Launch& launch
     const LaunchOrder& order = launch.order;
     std::vector<std::string> line{launch.files.program.path};
     const auto add = [&](const auto& words) { line.insert(line.end(), words.begin(), words.end()); };
-    if (order.isPractice)
-        line.emplace_back("practice-agent");
     if (order.isPractice || order.provider == ProviderKind::Acp) {
         add(order.arguments);
     } else {
