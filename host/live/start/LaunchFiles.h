@@ -10,7 +10,7 @@ namespace korvo::host {
 struct LaunchFiles {
     std::string project;
     FileDescriptor projectFolder;
-    ProgramFile program;
+    ProgramFile program; // under the path that it was asked for by, if that may tell it what to be
     bool runsByDescriptor = true; // a script has to be found by its path
 
     std::string home; // of its own, for an agent that is walled in; empty: the person's
