@@ -1,6 +1,7 @@
 #include "host/live/delivery/CommandBatches.h"
 
 #include "host/live/delivery/TimedStage.h"
+#include "host/live/output/StorageTrouble.h"
 
 #include <iterator>
 
@@ -18,12 +19,6 @@ Outcome writePart(Store& store, BatchedCommand& command, const Moment& now)
 }
 
 } // namespace
-
-bool isStoresFault(Error error)
-{
-    return errorName(error).starts_with("Storage") || error == Error::OutOfMemory || error == Error::MemoryLimit ||
-           error == Error::ClockFailed;
-}
 
 CommandBatches::CommandBatches(const LiveServices& services, CommandPhase phase)
     : services_(services), phase_(phase), next_(services.loop.timer([this] { run(); }))

@@ -9,9 +9,6 @@
 
 namespace korvo::host {
 
-// Not the fault of one command: while this lasts none can be written.
-bool isStoresFault(Error error);
-
 // What there is to write for one command.
 class BatchedCommand {
 public:

@@ -8,6 +8,7 @@
 #include "host/live/SessionControl.h"
 #include "host/live/delivery/CommandWitness.h"
 #include "host/live/delivery/TurnBegin.h"
+#include "host/live/output/StorageTrouble.h"
 #include "host/provider/acp/SettingChanges.h"
 #include "host/request/GrantDecisions.h"
 #include "host/session/AgentPermission.h"
