@@ -184,23 +184,22 @@ void Client::serve()
     if (services_.refuseAll) {
         const auto text = services_.refuseAll(payload, arena);
         text ? reply(correlation, {}, *text, false) : end();
-        return;
-    }
-    const auto request = parseHostRequest(payload, arena);
-    if (!request) {
-        const auto answer = answerUnreadable(payload, request.error(), arena);
-        if (!answer) {
-            end();
-            return;
-        }
+    } else if (const auto request = parseHostRequest(payload, arena)) {
+        run(**request, correlation, arena);
+    } else if (const auto answer = answerUnreadable(payload, request.error(), arena)) {
         services_.dispatcher.tell(
             {.correlation = correlation, .error = answer->error, .step = ServedRequest::Step::unreadable});
         reply(correlation, {}, answer->reply, false);
-        return;
+    } else {
+        end();
     }
-    method_ = (*request)->op;
+}
+
+void Client::run(const HostRequest& request, const Correlation& correlation, Arena& arena)
+{
+    method_ = request.op;
     const auto now = services_.clock.unixMilliseconds();
-    Call call{.request = **request,
+    Call call{.request = request,
               .requester = requester_,
               .correlation = correlation,
               .now = {services_.clock.monotonicNanoseconds(), now.value_or(0)},
@@ -208,35 +207,44 @@ void Client::serve()
               .onlyJudged = admission_ == Admission::beyondCapacity,
               .waitingSince = waitingSince_};
     if (call.onlyJudged) {
-        const auto refused = services_.dispatcher.check(call);
-        const auto text = writeErrorReply(arena, call.request.id, refused ? Error::HostCapacity : refused.error());
-        text ? reply(correlation, call.request.id, *text, false) : end();
+        const auto allowed = services_.dispatcher.check(call);
+        const auto text = writeErrorReply(arena, request.id, allowed ? Error::HostCapacity : allowed.error());
+        text ? reply(correlation, request.id, *text, false) : end();
         return;
     }
 
     const auto seenChanges = services_.durability.current();
-    const auto answer = services_.dispatcher.dispatch(call);
-    if (!answer) {
+    const auto dispatched = services_.dispatcher.dispatch(call);
+    if (!dispatched) {
         end();
         return;
     }
-    if (const auto until = answer->answer.waitsUntil()) {
+    const Answer& answer = dispatched->answer;
+    if (const auto until = answer.waitsUntil()) {
         wait(waitingSince_.value_or(call.now.monotonic), *until, seenChanges);
         return;
     }
     waitingSince_.reset();
-    if (!answer->answer.isLater() && answer->answer.reply().empty()) { // the client hears of it as a follower
-        wire_->finishRequest();
-        restFor(idleTime);
-        again_.soon();
-        waitForMore();
-        return;
-    }
-    if (!answer->answer.isLater()) {
-        reply(correlation, call.request.id, answer->answer.reply(), answer->tellsOfStore);
-        return;
-    }
-    promised_ = Promise{.address = {requester_.connection, correlation, std::string(call.request.id)},
+    if (answer.isLater())
+        promise(call);
+    else if (!answer.reply().empty())
+        reply(correlation, request.id, answer.reply(), dispatched->tellsOfStore);
+    else
+        goOnWithoutReply();
+}
+
+// The client hears of it as a follower.
+void Client::goOnWithoutReply()
+{
+    wire_->finishRequest();
+    restFor(idleTime);
+    again_.soon();
+    waitForMore();
+}
+
+void Client::promise(const Call& call)
+{
+    promised_ = Promise{.address = {requester_.connection, call.correlation, std::string(call.request.id)},
                         .method = call.request.op,
                         .command = std::string(call.request.commandId.value_or("")),
                         .arrived = call.now.monotonic};

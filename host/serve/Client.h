@@ -21,6 +21,7 @@ class Dispatcher;
 class Durability;
 class Followers;
 struct ConnectionFigures;
+struct HostRequest;
 
 // What a client's requests need; all of it outlives the client.
 struct ClientServices {
@@ -105,6 +106,9 @@ private:
     void sendPage();
     void receive();
     void serve();
+    void run(const HostRequest& request, const Correlation& correlation, Arena& arena);
+    void goOnWithoutReply();
+    void promise(const Call& call);
     void reply(const Correlation& correlation, std::string_view request, std::string_view text, bool tellsOfStore);
     void restFor(std::int64_t longest);
     bool hasNews() const;

@@ -125,19 +125,23 @@ Outcome SessionStarts::look(Launches::iterator launch)
     return services_.workers.submit(WorkerLane::Projects, std::move(work), [this, launch](Found found) {
         if (!found.files)
             return refuse(launch, found.files.error(), found.detail);
-        launch->files = std::move(*found.files);
-        if (launch->order.isPractice || !isJudged(launch->order.provider))
-            return begin(launch);
-        const auto verdict = readQualification(live().store, launch->order.provider, launch->files.program);
-        if (!verdict)
-            return refuse(launch, verdict.error());
-        launch->verdict = *verdict;
-        const Outcome next = launch->verdict ? Outcome() : qualify(launch);
-        if (!next)
-            return refuse(launch, next.error());
-        if (launch->verdict)
-            begin(launch);
+        filesFound(launch, std::move(*found.files));
     });
+}
+
+void SessionStarts::filesFound(Launches::iterator launch, LaunchFiles files)
+{
+    launch->files = std::move(files);
+    if (launch->order.isPractice || !isJudged(launch->order.provider))
+        return begin(launch);
+    const auto verdict = readQualification(live().store, launch->order.provider, launch->files.program);
+    if (!verdict)
+        return refuse(launch, verdict.error());
+    launch->verdict = *verdict;
+    if (launch->verdict)
+        return begin(launch);
+    if (const Outcome asked = qualify(launch); !asked)
+        refuse(launch, asked.error());
 }
 
 Outcome SessionStarts::qualify(Launches::iterator launch)
@@ -201,13 +205,20 @@ Outcome SessionStarts::run(Launch& launch)
     const auto place = services_.sessions.freePlace();
     if (!place)
         return Error::SessionLimit;
-    const LaunchOrder& order = launch.order;
-    const bool hasParent = TRY(readSessionParent(live().store, order.target.session)).has_value(); // from an earlier run
-    const AgentVariables variables = TRY(makeAgentVariables(services_.places, order.target, live().random));
-    Spawned spawned = TRY(spawn(launch, variables, *place));
+    const core::SessionTarget& target = launch.order.target;
+    const bool hasParent = TRY(readSessionParent(live().store, target.session)).has_value(); // from an earlier run
+    const AgentVariables variables = TRY(makeAgentVariables(services_.places, target, live().random));
+    auto session = newSession(launch, TRY(spawn(launch, variables, *place)), *place);
+    session->slot.hasParent = hasParent;
+    return commit(launch, std::move(session), variables);
+}
 
+std::unique_ptr<LiveSession> SessionStarts::newSession(const Launch& launch, Spawned spawned,
+                                                       std::size_t errorPlace) const
+{
+    const LaunchOrder& order = launch.order;
     auto session = std::make_unique<LiveSession>();
-    session->errorPlace = *place;
+    session->errorPlace = errorPlace;
     session->guardian = spawned.process;
     session->connection = std::move(spawned.connection);
     session->startStatus = std::move(spawned.status);
@@ -222,7 +233,6 @@ Outcome SessionStarts::run(Launch& launch)
     session->slot.target = order.target;
     session->slot.provider = order.provider;
     session->slot.correlation = order.correlation;
-    session->slot.hasParent = hasParent;
     session->slot.agent.emplace();
     session->slot.agent->unqualified = isUnqualified;
     session->slot.agent->queuedWork = order.endedRun.has_value(); // what waited for the last run
@@ -236,7 +246,7 @@ Outcome SessionStarts::run(Launch& launch)
         session->runtime.version = launch.verdict->version;
         session->runtime.reviewedVersion = launch.verdict->reviewed;
     }
-    return commit(launch, std::move(session), variables);
+    return session;
 }
 
 Result<std::vector<std::string>> SessionStarts::commandLine(const Launch& launch) const

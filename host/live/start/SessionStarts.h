@@ -11,6 +11,8 @@
 
 namespace korvo::host {
 
+struct AgentVariables;
+
 // "session.start" and "session.resume". The request is judged at once, files and programs are looked at by workers, and
 // an agent program that nobody has judged yet is qualified first. Then the agent's process is made, its rows are
 // committed, and only after that does the program run. The client hears how it came out, three seconds later at the
@@ -47,11 +49,13 @@ private:
     using Launches = std::list<Launch>;
 
     Outcome look(Launches::iterator launch);
+    void filesFound(Launches::iterator launch, LaunchFiles files);
     Outcome qualify(Launches::iterator launch);
     Taken judged(Launches::iterator launch, Result<ExecutableVerdict>& verdict, CompletionTries& tries);
     void begin(Launches::iterator launch);
     Outcome run(Launch& launch);
-    Outcome commit(Launch& launch, std::unique_ptr<LiveSession> session, const class AgentVariables& variables);
+    std::unique_ptr<LiveSession> newSession(const Launch& launch, Spawned spawned, std::size_t errorPlace) const;
+    Outcome commit(Launch& launch, std::unique_ptr<LiveSession> session, const AgentVariables& variables);
     Result<Spawned> spawn(const Launch& launch, const AgentVariables& variables, std::size_t errorPlace);
     Result<std::vector<std::string>> commandLine(const Launch& launch) const;
     void refuse(Launches::iterator launch, Error error, const ErrorDetail& detail = {});
