@@ -35,7 +35,6 @@ struct DecidedRequest {
 struct InputDelivery {
     std::string command; // 1 to 64 bytes
     Method op = Method::SessionMessage;
-    Correlation correlation;
     std::optional<std::array<Byte, 32>> device; // that the person used; none for this computer
 
     // The bytes for the agent, whole, with the last line feed. Empty for an ACP message with files, until the prompt is
@@ -58,7 +57,6 @@ struct InputDelivery {
     std::int64_t deliverBy = 0; // monotonic nanoseconds
     std::optional<Durability::Generation> after;
     std::size_t written = 0;
-    bool awaitsRoom = false;   // the agent takes nothing at the moment
     bool awaitsPrompt = false; // which is being built
     CommandState state = CommandState::Pending; // once it is another one, no more is written
     bool isTakenBack = false;  // by an interrupt, before any of it had left

@@ -106,22 +106,11 @@ LiveSession* LiveSessions::find(const core::SessionTarget& target)
                                                                                    : found->second->session.get();
 }
 
-LiveSession* LiveSessions::find(const SessionId& session)
-{
-    const auto found = latest_.find(session);
-    return found == latest_.end() ? nullptr : found->second->session.get();
-}
-
 std::optional<std::size_t> LiveSessions::freePlace() const
 {
     const auto free = std::ranges::find_if(places_, [](const auto& place) { return !place; });
     const auto place = static_cast<std::size_t>(free - places_.begin());
     return place < most && !isClosed_ ? std::optional(place) : std::nullopt;
-}
-
-std::size_t LiveSessions::count() const
-{
-    return byRun_.size();
 }
 
 std::vector<LiveSession*> LiveSessions::all()
@@ -146,9 +135,7 @@ LiveSession& LiveSessions::add(std::unique_ptr<LiveSession> session)
         makeDue(place);
         hear(place);
     });
-    const core::SessionTarget& target = place.session->slot.target;
-    byRun_[target.incarnation] = &place;
-    latest_[target.session] = &place;
+    byRun_[place.session->slot.target.incarnation] = &place;
     makeDue(place);
     korvo_host_spawn_reap_cancelled(); // of starts that came to nothing
     return *place.session;
@@ -341,13 +328,10 @@ void LiveSessions::noteWork(Place& place, bool works)
 void LiveSessions::free(Place& place)
 {
     noteWork(place, false);
-    const core::SessionTarget target = place.session->slot.target;
-    const std::size_t number = place.session->errorPlace;
-    byRun_.erase(target.incarnation);
-    if (latest_.at(target.session) == &place)
-        latest_.erase(target.session);
+    byRun_.erase(place.session->slot.target.incarnation);
     for (Places* const list : {&due_, &beginning_, &talking_, &waitForStore_})
         std::erase(*list, &place);
+    const std::size_t number = place.session->errorPlace;
     places_[number].reset();
     countSessions();
     korvo_host_spawn_reap_cancelled();

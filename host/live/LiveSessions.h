@@ -24,15 +24,13 @@ public:
     LiveSessions(const LiveSessions&) = delete;
     LiveSessions& operator=(const LiveSessions&) = delete;
 
-    // By run, or the latest run of a session; nullptr when it doesn't live.
+    // nullptr when this run doesn't live.
     LiveSession* find(const core::SessionTarget& target);
-    LiveSession* find(const SessionId& session);
 
     // For another session: the number of a place that nobody has, also for what its agent says on standard error. None
     // while all are taken.
     std::optional<std::size_t> freePlace() const;
     void takeNoMore() { isClosed_ = true; } // no place is free from now on
-    std::size_t count() const;
     std::vector<LiveSession*> all();
 
     // The process may still be starting. From now on the session is followed to its end. It takes `errorPlace`, which
@@ -76,7 +74,6 @@ private:
     std::unique_ptr<CommandBatches> settlements_;
     std::vector<std::unique_ptr<Place>> places_; // by the number of their `errorPlace`
     std::unordered_map<core::IncarnationId, Place*> byRun_;
-    std::unordered_map<SessionId, Place*> latest_;
 
     int working_ = 0; // sessions whose agents have something to do
     EventLoop::Timer pass_;

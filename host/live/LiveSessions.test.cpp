@@ -47,7 +47,7 @@ protected:
     {
         for (LiveSession* const session : sessions.all())
             (void)controlSessionProcess(*session, ProcessControl::Kill).has_value(); // it may be ending
-        until([&] { return sessions.count() == 0; });
+        until([&] { return sessions.all().empty(); });
     }
 
     core::SessionTarget start(std::string_view script, AgentKind kind = AgentKind::Claude, Opening opening = {},
@@ -258,7 +258,7 @@ TEST_F(LiveSessionsTest, TellsWhyAnAgentEnded)
         EXPECT_THAT(history(session), HasSubstr(wanted.told)) << wanted.script;
         EXPECT_THAT(receipt(command), HasSubstr(wanted.receipt.empty() ? "dispatched" : wanted.receipt));
     }
-    EXPECT_EQ(sessions.count(), 0u);
+    EXPECT_TRUE(sessions.all().empty());
 }
 
 TEST_F(LiveSessionsTest, EndsAnAgentThatClosesItsOutputAndStays)

@@ -7,7 +7,7 @@
 namespace korvo::host {
 namespace {
 
-constexpr std::int64_t stopPatience = 2'000'000'000;
+constexpr std::int64_t stopPatience = seconds(2);
 
 } // namespace
 

@@ -53,7 +53,6 @@ public:
     Result<Answer> handle(Call& call) const;
 
 private:
-
     Clock& clock_;
     std::array<Handler, methodCount> handlers_;
     std::vector<Gate> gates_;

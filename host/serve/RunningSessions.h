@@ -51,8 +51,6 @@ public:
     // Whether the command has begun something that the store doesn't know of yet.
     bool isUnderWay(std::string_view command) const { return starts_.isUnderWay(command); }
 
-    LiveSessions& sessions() { return sessions_; }
-
 private:
     Outcome checkStore(Method method) const;
     LiveServices joined(const Services& services);

@@ -34,8 +34,7 @@ Outcome write(int connection, InputDelivery& delivery)
 {
     while (delivery.written < delivery.line.size()) {
         const Moved moved = korvo_host_socket_write(connection, asBytes(delivery.line).subspan(delivery.written));
-        delivery.awaitsRoom = moved.state == Moved::State::tryAgain;
-        if (delivery.awaitsRoom)
+        if (moved.state == Moved::State::tryAgain)
             return {};
         if (moved.state != Moved::State::moved) {
             giveUp(delivery);

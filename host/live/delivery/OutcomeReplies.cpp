@@ -7,7 +7,7 @@
 namespace korvo::host {
 namespace {
 
-constexpr std::int64_t patience = std::int64_t{Call::longestWait} * 1'000'000;
+constexpr std::int64_t patience = milliseconds(Call::longestWait);
 
 } // namespace
 

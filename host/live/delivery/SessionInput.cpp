@@ -44,11 +44,6 @@ bool hasOpenInput(const LiveSession& session)
     return session.delivery || !session.controls.empty();
 }
 
-bool waitsForRoom(const LiveSession& session)
-{
-    return session.delivery && session.delivery->awaitsRoom;
-}
-
 std::optional<std::int64_t> inputDeadline(const LiveSession& session)
 {
     const InputDelivery* delivery = session.delivery.get();

@@ -20,9 +20,6 @@ Outcome stepSessionInput(LiveServices& services, LiveSession& session, std::int6
 // The session stays, also when its process has ended, as long as something of its input isn't settled.
 bool hasOpenInput(const LiveSession& session);
 
-// Whether the agent has to take something before this can go on: then its connection is to be watched for room.
-bool waitsForRoom(const LiveSession& session);
-
 // When to step it at the latest.
 std::optional<std::int64_t> inputDeadline(const LiveSession& session);
 

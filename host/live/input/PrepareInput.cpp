@@ -170,7 +170,6 @@ Result<InputDelivery> deliverPendingCommand(Call& call, const LiveSession& sessi
 
     InputDelivery delivery{.command = std::string(*request.commandId),
                            .op = request.op,
-                           .correlation = call.correlation,
                            .deliverBy = call.now.monotonic + inputPatience};
     if (call.requester.device)
         delivery.device = call.requester.device->key;

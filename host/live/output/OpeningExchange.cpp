@@ -18,7 +18,7 @@ Outcome openConversation(const LiveSession& session, const ProviderRecord& greet
     const Opening& opening = session.opening;
     acp::SessionStart start{.folder = session.runtime.project,
                             .takesSystemPrompt = capabilities.systemPrompt,
-                            .instructions = opening.instructions,
+                            .instructions = {},
                             .defaultInstructions = agentPrompt,
                             .hostCommand = {}};
     if (!opening.hostCommand.empty())

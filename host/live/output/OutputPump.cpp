@@ -11,6 +11,7 @@
 #include "host/live/output/StorageTrouble.h"
 #include "host/request/figures/ServiceFigures.h"
 #include "host/session/RuntimeRecords.h"
+#include "host/session/StatementTranscript.h"
 #include "host/store/Store.h"
 
 #include <cassert>
@@ -186,26 +187,20 @@ ReservationWitness OutputPump::nextLink(const std::optional<ReservationWitness>&
 {
     const std::uint64_t count = last ? last->count + 1 : 1;
     Sha256 hash;
-    const auto addNumber = [&](std::uint64_t number) {
-        std::array<Byte, 8> bytes;
-        storeBigEndian(bytes.data(), number);
-        hash.add(Bytes(bytes));
-    };
     hash.add("korvo.provider.cohort.v1");
-    addNumber(count);
+    addNumber(hash, count);
     hash.add(Bytes(last ? last->digest : std::array<Byte, 32>()));
-    addNumber(cohort.size());
+    addNumber(hash, cohort.size());
     for (const Member& member : cohort) {
         const LiveSession& session = *member.batch->session;
         hash.add(session.slot.target.session.text());
         hash.add(session.slot.target.incarnation.text());
-        addNumber(session.slot.generation);
-        addNumber(static_cast<std::uint64_t>(session.slot.lastSequence));
-        addNumber(session.runtime.turn.size());
-        hash.add(session.runtime.turn);
-        addNumber(member.batch->size);
+        addNumber(hash, session.slot.generation);
+        addNumber(hash, static_cast<std::uint64_t>(session.slot.lastSequence));
+        addSized(hash, asBytes(session.runtime.turn));
+        addNumber(hash, member.batch->size);
         hash.add(Bytes(digest<Sha256>(bytesOf(*member.batch))));
-        addNumber(0); // none is settled apart from its output
+        addNumber(hash, 0); // none is settled apart from its output
     }
     return {.count = count, .digest = hash.finish()};
 }

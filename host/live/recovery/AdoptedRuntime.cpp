@@ -20,10 +20,10 @@ constexpr Sql selectRun =
     "r.qualification,r.provider_version,r.reviewed_version,EXISTS(SELECT 1 FROM commands m WHERE m.session=s.id AND "
     "m.incarnation=s.incarnation AND m.state IN ('partial','uncertain') AND m.op IN ('session.start','session.resume',"
     "'session.message','session.answer','session.approve','session.deny','session.interrupt') AND p.phase NOT IN "
-    "('finished','failed','interrupted') AND m.rowid>=(SELECT t.rowid FROM commands t WHERE t.id=p.turn_id)) FROM sessions s JOIN runtime_checkpoints c ON "
-    "c.session=s.id AND c.incarnation=s.incarnation JOIN session_runs r ON r.session=s.id AND "
-    "r.incarnation=s.incarnation JOIN provider_sessions p ON p.session=s.id WHERE s.id=?1 AND s.incarnation=?2 AND "
-    "s.state='running'";
+    "('finished','failed','interrupted') AND m.rowid>=(SELECT t.rowid FROM commands t WHERE t.id=p.turn_id)) "
+    "FROM sessions s JOIN runtime_checkpoints c ON c.session=s.id AND c.incarnation=s.incarnation "
+    "JOIN session_runs r ON r.session=s.id AND r.incarnation=s.incarnation "
+    "JOIN provider_sessions p ON p.session=s.id WHERE s.id=?1 AND s.incarnation=?2 AND s.state='running'";
 
 // The agent has got the refusals of earlier turns, or it would still be at them. Nobody knows of later ones, and hearing
 // one twice does no harm.

@@ -49,7 +49,7 @@ protected:
     {
         for (LiveSession* const session : sessions.all())
             (void)controlSessionProcess(*session, ProcessControl::Kill).has_value(); // it may be ending
-        until([&] { return sessions.count() == 0; });
+        until([&] { return sessions.all().empty(); });
     }
 
     static std::string makeFolder(const std::string& path)
@@ -138,7 +138,7 @@ TEST_F(SessionStartsTest, LeaveNothingWhenTheStoreRefusesToWriteThemDown)
             return processesBelow(::getpid()).empty();
         });
     }
-    EXPECT_EQ(sessions.count(), 0u);
+    EXPECT_TRUE(sessions.all().empty());
     EXPECT_THAT(start(acp()), HasSubstr(R"("ok":true)")) << "nothing else is in the way";
 }
 
