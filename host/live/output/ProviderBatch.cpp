@@ -26,7 +26,7 @@ public:
             if (!isBlank(*line) && !TRY(take(*line)))
                 return {};
             batch_.size += line->size;
-            // Blank lines go with the one before them. An agent may write thousands, and each batch looks at its socket anew.
+            // Blank lines go with the one before them: there may be thousands, and each batch looks at its socket anew.
             batch_.size = std::min(batch_.seen.find_first_not_of("\r\n", batch_.size), batch_.seen.size());
             ++batch_.lines;
             isAlone_ = !line->isWhole;
