@@ -23,6 +23,9 @@ constexpr Sql selectEvent = "SELECT kind,data,correlation FROM events WHERE sess
 constexpr Sql advanceCursor = "UPDATE sessions SET cursor=MAX(cursor,?) WHERE id=? AND incarnation=?";
 constexpr Sql endRow = "/* overview */ UPDATE sessions SET state='ended',exit_status=? WHERE id=?";
 
+constexpr Sql selectAcceptedStops = "SELECT op FROM commands WHERE session=? AND incarnation=? AND op IN "
+                                    "('session.stop','session.kill') AND state IN ('uncertain','dispatched')";
+
 constexpr std::size_t longestDetail = 64;
 
 struct SessionRow {
@@ -109,6 +112,17 @@ Outcome writeEndRecord(Store& store, const SessionSlot& slot, ExitStatus status)
                                      info.observed, info.limit, utf8Prefix(info.detail, longestDetail)));
 }
 
+// The daemon that carried them out was gone before the process had ended.
+Outcome readAcceptedStops(Store& store, SessionSlot& slot)
+{
+    const std::string session = slot.target.session.text();
+    const std::string incarnation = slot.target.incarnation.text();
+    auto accepted = TRY(store.prepare(selectAcceptedStops, session, incarnation));
+    while (TRY(accepted.step()))
+        (accepted.columnText(0) == methodName(Method::SessionKill) ? slot.killRequested : slot.stopRequested) = true;
+    return {};
+}
+
 // Agents tell each other of an end in another way too, which leaves this mark.
 Result<bool> isEndReported(Store& store, const core::SessionTarget& target)
 {
@@ -191,6 +205,7 @@ Outcome reconcileSessionProcess(Store& store, const core::SessionTarget& target,
         return Error::CorruptStorage;
     SessionSlot slot{.target = target, .provider = *provider, .lastSequence = row.cursor};
     slot.hasParent = TRY(readSessionParent(store, target.session)).has_value();
+    TRY(readAcceptedStops(store, slot));
     TRY(reconcileBudgetHold(store, slot, false, now.monotonic));
     if (slot.isAgent())
         return endSession(store, slot, status, now.milliseconds);

@@ -71,6 +71,20 @@ TEST_F(SessionEnd, OfALostProcessTellsThePerson)
     EXPECT_EQ(everything(), recorded);
 }
 
+TEST_F(SessionEnd, ThatWasAskedForIsToldAsSuchByTheNextDaemon)
+{
+    slotOf(session);
+    NewCommand stop = command("stop", session);
+    stop.op = Method::SessionStop;
+    inTransaction([&]() -> Outcome {
+        TRY(insertCommand(*store, stop));
+        return setCommandState(*store, "stop", CommandState::Dispatched);
+    }).value();
+    ASSERT_TRUE(reconcileSessionProcess(*store, session, 143, {.monotonic = 1, .milliseconds = now}));
+    EXPECT_EQ(readMetaText(*store, "session-end/v1/" + session.session.text()).value(),
+              session.incarnation.text() + ";stop_requested;0;0;");
+}
+
 TEST_F(SessionEnd, AKillLeavesAllOfItOrNothing)
 {
     const SessionSlot slot = slotOf(session);
