@@ -23,11 +23,9 @@ struct AgentRuntime {
     core::StreamMemo items;
     std::shared_ptr<ProjectLinks> links = newProjectLinks(); // in `project`
 
-    bool isReady = false;          // the opening exchange is complete
-    bool isAdoptable = false;      // and that is stored, so that a new daemon can take the agent over
-    bool isStopping = false;       // it is being ended: nothing new is begun
-    bool interrupted = false;      // somebody has stopped a turn of it
-    bool awaitsAgent = false;      // it said that it waits for its provider or for others
+    bool isReady = false;           // the opening exchange is complete
+    bool isAdoptable = false;       // and that is stored, so that a new daemon can take the agent over
+    bool isStopping = false;        // it is being ended: nothing new is begun
     bool hasUncertainInput = false; // an input may or may not have reached it, so that it takes no other
 
     // Of a version that wasn't reviewed.

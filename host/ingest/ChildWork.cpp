@@ -2,6 +2,7 @@
 
 #include "base/Text.h"
 #include "host/ingest/TurnMoves.h"
+#include "host/ingest/requests/RequestInput.h"
 #include "host/provider/claude/Words.h"
 #include "host/session/SessionTransitions.h"
 
@@ -128,9 +129,12 @@ private:
     // Their ends may have been lost.
     Outcome doubtAll()
     {
-        for (SessionChild& child : children_)
-            if (child.kind != ChildKind::KorvoChild && !std::exchange(child.uncertain, true))
-                TRY(applySessionEvent(store_, session_, {.cause = SessionCause::ChildUncertainty, .child = child}, now_));
+        for (SessionChild& child : children_) {
+            if (child.kind == ChildKind::KorvoChild || std::exchange(child.uncertain, true))
+                continue;
+            const CauseEvent doubt{.cause = SessionCause::ChildUncertainty, .child = child};
+            TRY(applySessionEvent(store_, session_, doubt, now_));
+        }
         return {};
     }
 
@@ -155,8 +159,7 @@ private:
     std::optional<std::string_view> textIn(const ProviderRecord& record, std::string_view member)
     {
         const auto data = json::parse(record.data.text, arena_);
-        const json::Value* const value = data ? data->find(member) : nullptr;
-        return value ? value->string() : std::nullopt;
+        return data ? textAt(*data, member) : std::nullopt;
     }
 
     std::optional<bool> isInBackground(const ProviderRecord& task)

@@ -82,7 +82,6 @@ private:
         update_.lastSequence = last;
         update_.tracker = TRY(readCheckpointTracker(store_, services_.keys, target_));
         update_.items = TRY(readItemMemo(store_, target_));
-        update_.awaitsAgent = update_.tracker.providerWaiting;
         update_.hasRefusals = update_.attentionChanged = true; // or so it may be
         const std::string session = target_.session.text();
         auto row = TRY(store_.prepare(selectConversation, session));
@@ -98,7 +97,7 @@ private:
     {
         if (!output_.beginsTurn.empty())
             beginTurn(tracker_, output_.beginsTurn);
-        if (output_.interrupts && tracker_.started && !hasEnded(tracker_.phase))
+        if (output_.interrupts && isTurnOpen(tracker_))
             tracker_.phase = TurnPhase::Stopping;
     }
 
@@ -132,7 +131,7 @@ private:
         if (record.kind == ProviderRecordKind::Question || record.kind == ProviderRecordKind::Approval)
             if (const auto refusal = TRY(requests.open(record)))
                 TRY(add(*refusal));
-        const bool wasOpen = isTurnOpen();
+        const bool wasOpen = isTurnOpen(tracker_);
         followRecord(tracker_, record, slot_.stopRequested || slot_.killRequested || runtime_.isStopping);
         providerWait_ |= wasOpen && isProviderWait(record);
         hasWork_ |= isWork(record);
@@ -142,8 +141,6 @@ private:
     }
 
     Outcome add(const ProviderRecord& record) { return records_.add(record); }
-
-    bool isTurnOpen() const { return tracker_.started && !hasEnded(tracker_.phase); }
 
     // Why the session waits, or why its turn failed.
     Outcome keepLimit(const ProviderRecord& record)
@@ -191,7 +188,6 @@ private:
             record.at = record.at.value_or(now_.milliseconds);
         const std::span<const RecordLine> lines = TRY(writeRecordLines(records, arena_));
         update_.lastSequence = TRY(storeBatch(store_, slot_, key_, lines));
-        update_.recordsAdded = lines.size();
         TRY(followItems(lines));
         return update_.items == runtime_.items ? Outcome() : writeItemMemo(store_, target_, update_.items);
     }
@@ -296,15 +292,12 @@ private:
         if (!output_.beginsTurn.empty())
             update_.turn = output_.beginsTurn;
         update_.isAdoptable = runtime_.isReady;
-        update_.interrupted = update_.completedTurn && tracker_.phase == TurnPhase::Interrupted;
-        update_.awaitsAgent = tracker_.providerWaiting;
         update_.hasRefusals |= requests.hasRefused();
         update_.notesChanged |= requests.notesChanged();
         update_.attentionChanged =
             requests.attentionChanged() || TRY(latestAttention(store_)) != latestAttention_;
         if (update_.attentionChanged && !services_.pushes.isEmpty())
-            update_.pushesQueued = static_cast<std::uint64_t>(
-                TRY(queueAttentionPushes(store_, services_.pushes, latestAttention_, now_.seconds())));
+            TRY(queueAttentionPushes(store_, services_.pushes, latestAttention_, now_.seconds()));
         return {};
     }
 
@@ -354,8 +347,6 @@ void applyProviderUpdate(ProviderUpdate update, const IngestedSession& session)
     if (update.permission)
         runtime.permission = std::move(*update.permission);
     runtime.isAdoptable |= update.isAdoptable;
-    runtime.interrupted |= update.interrupted;
-    runtime.awaitsAgent = update.awaitsAgent;
 }
 
 Result<ProviderUpdate> runIngestionTransaction(const Ingestion& ingestion, const IngestedSession& session,

@@ -58,14 +58,10 @@ struct ProviderUpdate {
     std::optional<std::string> permission = {};   // the agent runs in this mode now
     bool isAdoptable = false;                     // a new daemon can take the agent over from here on
 
-    bool interrupted = false;
-    bool awaitsAgent = false;
     bool completedTurn = false;
-    bool hasRefusals = false;       // refusals wait in `provider_requests` for the agent to be told
-    bool attentionChanged = false;  // the person's list has another entry, or one less
-    bool notesChanged = false;      // the agent above is to be told something
-    std::uint64_t recordsAdded = 0;
-    std::uint64_t pushesQueued = 0;
+    bool hasRefusals = false;      // refusals wait in `provider_requests` for the agent to be told
+    bool attentionChanged = false; // the person's list has another entry, or one less
+    bool notesChanged = false;     // the agent above is to be told something
 };
 
 // The services of all sessions. They outlive it.

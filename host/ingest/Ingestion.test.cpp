@@ -151,7 +151,7 @@ TEST_F(IngestedOutput, TellsWhyATurnFailed)
                    R"({"status":"rejected","resetsAt":1900000000}})"),
               "");
     EXPECT_EQ(activity(), "retrying");
-    EXPECT_TRUE(update.awaitsAgent);
+    EXPECT_TRUE(slot.agent->tracker.providerWaiting);
     EXPECT_EQ(rows("SELECT value FROM meta WHERE key GLOB 'provider-wait/*'"),
               R"({"incarnation":")" + session.incarnation.text() +
                   R"(","wait":{"reason":"usage_limit","resets_at":1900000000,"since":1800000000}})");
@@ -178,7 +178,6 @@ TEST_F(IngestedOutput, EndsWithItsAgent)
     EXPECT_EQ(rows("SELECT state FROM provider_requests"), "cancelled");
     EXPECT_EQ(readCheckpointTracker(*store, keys, session).value(), slot.agent->tracker);
 }
-
 
 // Recorded with the program itself: sub-agents that are gone on with, and stopped by the person.
 TEST_F(IngestedOutput, OfSubAgentsEndsWithThem)

@@ -51,16 +51,12 @@ Result<std::optional<ProviderRecord>> OpenRequests::open(const ProviderRecord& r
     if (request.kind == ProviderRecordKind::Approval)
         TRY(keepReview(request));
     const AttentionKey key = keyOf(*request.requestId);
-    if (hasBeenSettled(tracker_, key))
+    if (hasBeenSettled(tracker_, key) || tracker_.tracks(key))
         return std::nullopt;
-    const bool turnEnded = hasEnded(tracker_.phase);
-    const bool isTaken = tracker_.tracks(key);
-    const bool outlives = isFollowupQuestion(request);
-    if (!isTaken && (turnEnded || !takeRequestSlot(tracker_, key, isBlockingQuestion(request), outlives)))
+    if (hasEnded(tracker_.phase) ||
+        !takeRequestSlot(tracker_, key, isBlockingQuestion(request), isFollowupQuestion(request)))
         return std::optional(TRY(refuse(request)));
-    if (!isTaken)
-        changed_.push_back(
-            {key, TRY(describe(kindOf(request), *request.requestId, request.parentToolId.value_or("")))});
+    changed_.push_back({key, TRY(describe(kindOf(request), *request.requestId, request.parentToolId.value_or("")))});
     return std::nullopt;
 }
 

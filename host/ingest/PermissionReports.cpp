@@ -1,9 +1,10 @@
 #include "host/ingest/AgentReports.h"
+
+#include "base/Text.h"
+#include "host/ingest/requests/RequestInput.h"
 #include "host/provider/PermissionPresets.h"
 #include "host/provider/RequestIds.h"
 #include "host/session/AgentPermission.h"
-
-#include "base/Text.h"
 
 namespace korvo::host {
 namespace {
@@ -54,12 +55,6 @@ struct ModeReport {
     std::string_view mismatch; // what to tell when another mode was chosen; empty for a change since then
 };
 
-std::string_view textIn(const json::Value& object, std::string_view member)
-{
-    const json::Value* const value = object.find(member);
-    return value ? value->string().value_or("") : std::string_view();
-}
-
 std::string_view describeUnlisted(const json::Value* told)
 {
     if (!told || told->isNull() || (told->isArray() && told->elements().empty()))
@@ -81,8 +76,9 @@ std::optional<ModeReport> readModeReport(const ProviderRecord& record, Arena& ar
                           isChange ? std::string_view() : otherClaudeMode};
     if (const json::Value* const policy = data->find("approvalPolicy"); policy && record.provider == AgentKind::Codex) {
         const json::Value* const sandbox = data->find("sandbox");
-        const auto preset = codexPresetFor(policy->string().value_or(""), sandbox ? textIn(*sandbox, "type") : "",
-                                           textIn(*data, "approvalsReviewer"));
+        const auto sandboxType = sandbox ? textAt(*sandbox, "type") : std::nullopt;
+        const auto preset = codexPresetFor(policy->string().value_or(""), sandboxType.value_or(""),
+                                           textAt(*data, "approvalsReviewer").value_or(""));
         return ModeReport{preset, describeUnlisted(policy), otherCodexPolicy};
     }
     if (const json::Value* const rules = data->find("permission"); rules && record.provider == AgentKind::OpenCode)

@@ -9,11 +9,6 @@ namespace {
 
 using enum ProviderRecordKind;
 
-bool isOpen(const TurnTracker& tracker)
-{
-    return tracker.started && !hasEnded(tracker.phase);
-}
-
 // Claude Code goes on by itself when a task that it left running has ended, and closes that with a result of its own.
 bool endsWake(const ProviderRecord& record)
 {
@@ -58,6 +53,11 @@ bool endsTurn(const ProviderRecord& record)
            record.origin != RecordOrigin::Background;
 }
 
+bool isTurnOpen(const TurnTracker& tracker)
+{
+    return tracker.started && !hasEnded(tracker.phase);
+}
+
 StoredDigest turnDigest(std::string_view turn)
 {
     return {digest<Sha256>(turn)};
@@ -74,7 +74,7 @@ void beginTurn(TurnTracker& tracker, std::string_view turn)
 
 void followRecord(TurnTracker& tracker, const ProviderRecord& record, bool wasStopped)
 {
-    const bool open = isOpen(tracker);
+    const bool open = isTurnOpen(tracker);
     if (endsSession(record)) {
         const TurnPhase end = wasStopped ? TurnPhase::Interrupted : TurnPhase::Failed;
         const bool saysHow = record.phase && hasEnded(*record.phase);

@@ -16,6 +16,9 @@ bool endsSession(const ProviderRecord& record);
 // It ends the turn that the person began.
 bool endsTurn(const ProviderRecord& record);
 
+// A turn has begun and isn't over.
+bool isTurnOpen(const TurnTracker& tracker);
+
 // Names a turn in the tracker: the command that began it.
 StoredDigest turnDigest(std::string_view turn);
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "base/Record.h"
 #include "base/Identifier.h"
+#include "base/Record.h"
 
 // How freely a session's agent may act, and how a switch to another mode stands.
 namespace korvo {
@@ -40,8 +40,8 @@ struct AgentPermission {
     Text mode;
     PermissionPhase phase = PermissionPhase::Launched;
     Text requested;
-    Text command; // that asked for it
-    Text reason;  // for the person
+    Text command;  // that asked for it
+    Text reason;   // for the person
     Text unlisted; // what the agent reported, when that is no mode of ours
 
     bool isSwitching() const { return phase == PermissionPhase::Awaiting || phase == PermissionPhase::NextTurn; }

@@ -16,7 +16,7 @@ namespace korvo::host {
 //         TRY(reservations.hold(std::move(reservation), settle));
 //         return committed;
 //     }
-//     // once that is on disk (`Store::commitBarrier`), the bytes may go
+//     // the bytes may go once that is on disk: see PromptCommit.h
 class Reservations {
 public:
     // Told whether the commit happened. If so the effect has to follow, otherwise nothing was done and the command
@@ -34,6 +34,8 @@ public:
     Outcome hold(Reservation reservation, Settle settle);
     Outcome hold(const DoubtfulLink& link, Settle settle); // the same for whoever writes a chain of its own
     bool isHolding() const { return held_.has_value(); }
+
+    // The chain of those who store commands in batches.
     WitnessChain& commands() { return commands_; }
 
     // Finds out and settles, at most once in 250 ms; `monotonicNow` is in nanoseconds. `CorruptStorage` when the chain
