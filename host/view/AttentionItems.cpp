@@ -12,6 +12,10 @@ constexpr Sql selectOpen = "SELECT id FROM attention INDEXED BY attention_open W
 constexpr Sql selectOpenOfRun =
     "SELECT id FROM attention INDEXED BY attention_open WHERE handled=0 AND id>? AND session=? AND incarnation=? ORDER "
     "BY id";
+constexpr Sql selectOpenOfTree =
+    "WITH RECURSIVE tree(session,depth) AS (SELECT ?2,0 UNION ALL SELECT p.child,depth+1 FROM session_parents p JOIN "
+    "tree ON p.parent=tree.session WHERE depth<9) SELECT a.id FROM tree CROSS JOIN attention a INDEXED BY "
+    "attention_open ON a.session=tree.session WHERE a.handled=0 AND a.id>?1";
 
 // An answer that is on its way isn't in doubt yet.
 constexpr Sql selectItem =
@@ -49,6 +53,14 @@ Result<std::vector<std::int64_t>> findOpenAttention(Store& store, std::int64_t a
     const std::string session = scope->session.text();
     const std::string incarnation = scope->incarnation.text();
     return idsOf(TRY(store.prepare(selectOpenOfRun, after, session, incarnation)));
+}
+
+Result<std::vector<std::int64_t>> findOpenInTree(Store& store, std::int64_t after, const SessionId& root)
+{
+    const std::string session = root.text();
+    std::vector<std::int64_t> ids = TRY(idsOf(TRY(store.prepare(selectOpenOfTree, after, session))));
+    std::ranges::sort(ids);
+    return ids;
 }
 
 Result<std::optional<AttentionItem>> AttentionItems::read(std::int64_t id)

@@ -59,6 +59,9 @@ constexpr auto members(Record<AttentionItem>)
 Result<std::vector<std::int64_t>> findOpenAttention(Store& store, std::int64_t after,
                                                     const std::optional<core::SessionTarget>& scope = {});
 
+// The same for a session and all those below it.
+Result<std::vector<std::int64_t>> findOpenInTree(Store& store, std::int64_t after, const SessionId& root);
+
 // Reads items one by one. It remembers what it has found out about their sessions, so use one for a list, and no
 // longer.
 class AttentionItems {

@@ -5,6 +5,7 @@
 #include "host/request/Reply.h"
 #include "host/request/Requester.h"
 #include "host/session/Access.h"
+#include "host/view/SessionTexts.h"
 
 namespace korvo::host {
 namespace {
@@ -63,13 +64,6 @@ RequesterView viewOf(const ConfirmationRequester& requester)
     return {requester.process.id, requester.name};
 }
 
-std::optional<CurrentSession> viewOf(const std::optional<core::SessionTarget>& target)
-{
-    if (!target)
-        return std::nullopt;
-    return CurrentSession{target->host.text(), target->session.text(), target->incarnation.text()};
-}
-
 Result<std::string_view> idOf(const OptionalText& id)
 {
     if (!id || !isConfirmationId(*id))
@@ -114,7 +108,7 @@ void writeOwnerConfirmations(json::Writer& writer, const OwnerConfirmations& con
                                       .phrase = each->phrase,
                                       .requester = viewOf(each->requester),
                                       .expiresIn = secondsLeft(*each, now),
-                                      .target = viewOf(each->target),
+                                      .target = each->target.transform(textsOf),
                                       .device = each->namedDevice.empty() ? OptionalText() : each->namedDevice,
                                       .permission = each->permission});
     writer.endArray();

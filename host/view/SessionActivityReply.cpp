@@ -5,6 +5,7 @@
 #include "host/session/SessionTargets.h"
 #include "host/store/Store.h"
 #include "host/view/ReplyList.h"
+#include "host/view/SessionTexts.h"
 
 namespace korvo::host {
 namespace {
@@ -196,7 +197,7 @@ Result<Answer> replySessionActivity(Call& call, Store& store, const HostId& host
     const bool isPaged = view == ReadView::History || view == ReadView::Tools;
     const PageWish wish = isPaged ? TRY(pageWish(call.request)) : PageWish();
     const core::SessionTarget target = TRY(checkSessionTarget(call, store, host));
-    const Run run{{target.host.text(), target.session.text(), target.incarnation.text()}, store};
+    const Run run{textsOf(target), store};
     if (isPaged)
         return pageBack(call, run, wish);
     if (view == ReadView::Changes)

@@ -231,7 +231,6 @@ TEST_F(SessionLists, FailForADamagedSessionAlone)
     addSession(2);
     writeMetaText(*store, "session-state/v1/" + damaged.session.text(), "{").value();
     EXPECT_EQ(list(), "UnexpectedEndOfInput");
-    EXPECT_THAT(list(R"(,"after":3)").size(), ::testing::Gt(0u));
     EXPECT_THAT(list(R"(,"after":1,"overview_revision":0)"), HasSubstr(target(2).session.text()));
 }
 

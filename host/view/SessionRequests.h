@@ -14,12 +14,12 @@ class Store;
 struct WaitingRequest {
     std::string id;
     std::string kind;
-    std::string input;       // JSON; "{}" when it is too large or too deep for clients to read
-    std::string state;       // "pending", or "uncertain" once an answer may have been sent
-    std::string risk;        // empty when nobody judged it
+    std::string input; // JSON; "{}" when it is too large or too deep for clients to read
+    std::string state; // "pending", or "uncertain" once an answer may have been sent
+    std::string risk;  // empty when nobody judged it
     std::string riskAction;
-    std::string riskReason;  // only of approvals
-    bool isReadable = true;  // what nobody can read, nobody may approve
+    std::string riskReason; // only of approvals
+    bool isReadable = true; // what nobody can read, nobody may approve
     bool isApprovable = false;
 
     // What the person confirms a destructive request with, else empty.

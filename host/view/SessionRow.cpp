@@ -17,9 +17,10 @@ constexpr Sql selectSession =
     "q.incarnation=s.incarnation AND q.state='pending' ORDER BY q.kind='question' DESC LIMIT 1),''),r.ordinal,"
     "COALESCE(r.host,''),COALESCE(r.kind,''),COALESCE(r.vm,''),COALESCE(o.origin,'human'),COALESCE(o.root,s.id),"
     "COALESCE(o.notify,-1),COALESCE(r.qualification,''),COALESCE(r.provider_version,''),"
-    "COALESCE(r.reviewed_version,''),(SELECT CAST(value AS INTEGER) FROM meta WHERE key='session-created/v1/'||s.id) FROM sessions s LEFT JOIN "
-    "provider_sessions p ON p.session=s.id LEFT JOIN session_parents g ON g.child=s.id LEFT JOIN session_runs r ON "
-    "r.incarnation=s.incarnation LEFT JOIN session_origins o ON o.session=s.id WHERE s.rowid=?";
+    "COALESCE(r.reviewed_version,''),(SELECT CAST(value AS INTEGER) FROM meta WHERE "
+    "key='session-created/v1/'||s.id) FROM sessions s LEFT JOIN provider_sessions p ON p.session=s.id LEFT JOIN "
+    "session_parents g ON g.child=s.id LEFT JOIN session_runs r ON r.incarnation=s.incarnation LEFT JOIN "
+    "session_origins o ON o.session=s.id WHERE s.rowid=?";
 
 enum Column : int {
     sessionId,

@@ -12,6 +12,7 @@
 #include "host/view/SessionProjects.h"
 #include "host/view/SessionRequests.h"
 #include "host/view/SessionRow.h"
+#include "host/view/SessionTexts.h"
 
 namespace korvo::host {
 namespace {
@@ -302,7 +303,8 @@ Result<Answer> writeStatus(const Call& call, const CurrentSession& target, Statu
 {
     for (;;) {
         const auto answer = Reply(call).member("target", target).members(view).finish();
-        const bool isTooLong = answer ? answer->reply().size() > longestStatus : answer.error() == Error::ResponseTooLarge;
+        const bool isTooLong =
+            answer ? answer->reply().size() > longestStatus : answer.error() == Error::ResponseTooLarge;
         if (!isTooLong || !shorten(view))
             return answer;
     }
@@ -315,7 +317,7 @@ Result<Answer> replySessionStatus(Call& call, const SessionSources& sources)
     if (call.request.fleetOrigin)
         return refuseUnbuilt(call);
     const core::SessionTarget run = TRY(checkSessionTarget(call, sources.store, sources.host));
-    const CurrentSession target{run.host.text(), run.session.text(), run.incarnation.text()};
+    const CurrentSession target = textsOf(run);
     if (call.request.stateLog)
         return Reply(call)
             .member("target", target)

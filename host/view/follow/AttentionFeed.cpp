@@ -5,32 +5,15 @@
 #include "host/request/Reply.h"
 #include "host/session/Access.h"
 #include "host/session/SessionFamily.h"
-#include "host/store/Store.h"
 #include "host/view/AttentionItems.h"
 #include "host/view/AttentionList.h"
 #include "host/view/OverviewRevision.h"
 #include "host/view/OwnerConfirmationRequests.h"
+#include "host/view/SessionTexts.h"
 #include "host/view/follow/ClearedLog.h"
-#include "host/view/follow/SessionTexts.h"
 
 namespace korvo::host {
 namespace {
-
-constexpr Sql selectOpenOfTree =
-    "WITH RECURSIVE tree(session,depth) AS (SELECT ?2,0 UNION ALL SELECT p.child,depth+1 FROM session_parents p JOIN "
-    "tree ON p.parent=tree.session WHERE depth<9) SELECT a.id FROM tree CROSS JOIN attention a INDEXED BY "
-    "attention_open ON a.session=tree.session WHERE a.handled=0 AND a.id>?1";
-
-Result<std::vector<std::int64_t>> findOpenInTree(Store& store, std::int64_t after, const SessionId& root)
-{
-    const std::string session = root.text();
-    std::vector<std::int64_t> ids;
-    auto rows = TRY(store.prepare(selectOpenOfTree, after, session));
-    while (TRY(rows.step()))
-        ids.push_back(rows.columnInteger(0));
-    std::ranges::sort(ids);
-    return ids;
-}
 
 void keepBothEnds(std::vector<std::int64_t>& ids, std::size_t most)
 {

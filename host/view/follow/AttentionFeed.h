@@ -16,7 +16,7 @@ struct ClearedPage;
 // that nothing is lost with a page, and what is missing has been settled.
 class AttentionFeed {
 public:
-    static constexpr std::size_t mostAttentions = 256;              // beyond it the oldest and the newest half
+    static constexpr std::size_t mostAttentions = 256;            // beyond it the oldest and the newest half
     static constexpr std::int64_t overviewInterval = 250'000'000; // nanoseconds, between pages for its sake alone
 
     struct Wish {
@@ -51,8 +51,9 @@ public:
 private:
     Result<std::vector<std::int64_t>> findOpen(Store& store) const;
     Result<bool> concerns(Store& store, std::string_view session, std::string_view run) const;
-    Result<std::string_view> write(const AttentionSources& sources, std::int64_t now, const std::vector<std::int64_t>& attentions,
-                                   const ClearedPage& cleared, Arena& arena) const;
+    Result<std::string_view> write(const AttentionSources& sources, std::int64_t now,
+                                   const std::vector<std::int64_t>& attentions, const ClearedPage& cleared,
+                                   Arena& arena) const;
 
     Wish wish_;
     std::uint64_t acknowledged_ = 0;

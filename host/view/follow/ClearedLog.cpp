@@ -10,8 +10,8 @@ constexpr std::size_t mostCleared = 256;
 
 // Each end for itself comes from the key; both at once would read the whole log.
 constexpr Sql selectReach =
-    "SELECT (SELECT MIN(sequence) FROM attention_cleared),(SELECT MAX(sequence) FROM attention_cleared),(SELECT seq FROM "
-    "sqlite_sequence WHERE name='attention_cleared')";
+    "SELECT (SELECT MIN(sequence) FROM attention_cleared),(SELECT MAX(sequence) FROM attention_cleared),(SELECT seq "
+    "FROM sqlite_sequence WHERE name='attention_cleared')";
 constexpr Sql selectCleared = "SELECT sequence,attention,session,incarnation,resolution,device,at FROM "
                               "attention_cleared WHERE sequence>? ORDER BY sequence LIMIT 256";
 

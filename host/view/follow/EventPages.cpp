@@ -6,7 +6,7 @@
 #include "host/request/figures/ServiceFigures.h"
 #include "host/request/figures/StageTimes.h"
 #include "host/store/Store.h"
-#include "host/view/follow/SessionTexts.h"
+#include "host/view/SessionTexts.h"
 
 #include <limits>
 

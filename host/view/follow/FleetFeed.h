@@ -1,8 +1,7 @@
 #pragma once
 
-#include "host/view/follow/Push.h"
-
 #include "core/SessionTarget.h"
+#include "host/view/follow/Push.h"
 
 #include <set>
 
@@ -34,10 +33,10 @@ public:
 
 private:
     std::optional<Correlation> asked_;
-    bool hasWalked_ = false;   // all sessions were told of once
-    std::string reached_;      // the last one that was, until then
-    std::set<SessionId> news_; // have changed since they were told of
-    std::int64_t gathered_ = 0; // when `news_` are due
+    bool hasWalked_ = false;       // all sessions were told of once
+    std::string reached_;          // the last one that was, until then
+    std::set<SessionId> news_;     // have changed since they were told of
+    std::int64_t gathered_ = 0;    // when `news_` are due
     std::uint64_t generation_ = 0; // of the latest commit that may show in an answer
 };
 

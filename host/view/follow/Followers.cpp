@@ -9,8 +9,8 @@
 #include "host/store/Durability.h"
 #include "host/store/Store.h"
 #include "host/view/OverviewRevision.h"
+#include "host/view/SessionTexts.h"
 #include "host/view/follow/ClearedLog.h"
-#include "host/view/follow/SessionTexts.h"
 
 namespace korvo::host {
 namespace {
@@ -139,7 +139,8 @@ Result<Answer> Followers::subscribeToSession(Call& call)
 {
     const core::SessionTarget session = TRY(checkSessionTarget(call, services_.sources.store, services_.sources.host));
     const std::uint64_t after = call.request.after;
-    const EventPage page = TRY(services_.pages.read(session, after, call.arena)); // whoever can't be served learns it now
+    // Whoever can't be served learns it now.
+    const EventPage page = TRY(services_.pages.read(session, after, call.arena));
     if (page.history.arePruned(after))
         return Answer(TRY(writeHistoryPruned(call.arena, call.request.id, session, after, page.history)));
     const Answer reply = TRY(Reply(call, {.quoteLargeIntegers = true})
@@ -157,7 +158,7 @@ Result<Answer> Followers::unsubscribeFromSession(Call& call)
     return Reply(call).finish();
 }
 
-Result<Answer> Followers::subscribeToAttention(Call& call)
+Result<AttentionFeed::Wish> Followers::attentionWish(Call& call) const
 {
     const HostRequest& request = call.request;
     const std::int64_t interval = TRY(keepAliveInterval(request));
@@ -169,9 +170,14 @@ Result<Answer> Followers::subscribeToAttention(Call& call)
         wish.keepAlive = KeepAlive(interval, call.now.monotonic);
     // An agent that waits for those that it started hears of their states as well.
     wish.wantsOverview = request.overviewRevision || (call.requester.agent && !wish.scope);
+    return wish;
+}
 
+Result<Answer> Followers::subscribeToAttention(Call& call)
+{
+    AttentionFeed::Wish wish = TRY(attentionWish(call));
     std::optional<Answer> sessions;
-    if (request.bootstrap)
+    if (call.request.bootstrap)
         sessions = TRY(listForBootstrap(call));
     if (sessions && sessions->waitsUntil())
         return *sessions;

@@ -81,6 +81,7 @@ private:
     void wakeThoseWithNews();
     void planWakeUp(const Follower& follower);
 
+    Result<AttentionFeed::Wish> attentionWish(Call& call) const;
     Result<Answer> listForBootstrap(Call& call) const;
     std::optional<Push> nextNotice(Follower& follower, Arena& arena) const;
     std::optional<Push> nextHeads(Follower& follower, Arena& arena) const;

@@ -5,9 +5,9 @@
 #include "host/request/Reply.h"
 #include "host/session/SessionTargets.h"
 #include "host/store/Store.h"
+#include "host/view/SessionTexts.h"
 #include "host/view/follow/ClearedLog.h"
 #include "host/view/follow/EventPages.h"
-#include "host/view/follow/SessionTexts.h"
 
 namespace korvo::host {
 namespace {
@@ -50,7 +50,8 @@ struct PrunedBefore {
 
 constexpr auto members(Record<PrunedBefore>)
 {
-    return record(required("target", &PrunedBefore::target), required("requested_before", &PrunedBefore::requestedBefore),
+    return record(required("target", &PrunedBefore::target),
+                  required("requested_before", &PrunedBefore::requestedBefore),
                   required("first_retained", &PrunedBefore::firstRetained),
                   required("reset_after", &PrunedBefore::resetAfter));
 }

@@ -1,7 +1,7 @@
 #include "host/view/follow/SessionFeed.h"
 
 #include "base/JsonRecord.h"
-#include "host/view/follow/SessionTexts.h"
+#include "host/view/SessionTexts.h"
 
 namespace korvo::host {
 namespace {
