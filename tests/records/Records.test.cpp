@@ -133,15 +133,15 @@ protected:
     Items follow(const char* database)
     {
         Items items;
-        Program last = client(database);
-        while (const auto line = last.readLine()) {
+        Program reader = client(database);
+        while (const auto line = reader.readLine()) {
             const std::size_t id = line->find(' ') + 1;
             if (line->starts_with("shown "))
                 items.shown.emplace_back(line->substr(id, 64), line->substr(id + 65));
             if (line->starts_with("stored "))
                 items.stored.emplace(line->substr(id, 64), line->substr(id + 65));
         }
-        EXPECT_EQ(last.wait(), 0) << last.errors();
+        EXPECT_EQ(reader.wait(), 0) << reader.errors();
         return items;
     }
 

@@ -70,13 +70,7 @@ TEST(Endings, LeaveTheConversationOfAnAcpAgentToTheNextRun)
     ASSERT_THAT(host.startAcp(std::string(RunningHost::acpOpening()) + says("I work"), R"(,"data":"Work")"),
                 HasSubstr(R"("ok":true)"));
     const std::string next = host.project() + "/next";
-    testing::putStandInAgent(next, R"(< "method":"initialize"
-        take id id
-        > {"jsonrpc":"2.0","id":${id},"result":{"protocolVersion":1,"agentCapabilities":{"loadSession":true}}}
-        < "method":"session/load","params":{"sessionId":"native"
-        take id id
-        > {"jsonrpc":"2.0","id":${id},"result":{}}
-        )" + says("Here I am again"));
+    testing::putStandInAgent(next, std::string(RunningHost::acpReopening()) + says("Here I am again"));
     expectItGoesOn(host, fmt::format(R"(,"executable":"{}")", next));
 }
 

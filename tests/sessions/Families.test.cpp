@@ -16,14 +16,8 @@ using testing::RunningHost;
 constexpr host::Sql insertParent = "INSERT INTO session_parents VALUES(?,?,?,'helper',0)";
 constexpr host::Sql countNotes = "SELECT count(*) FROM agent_pending_notes WHERE child=? AND kind=?";
 
-// Goes on with its conversation, and may do something only once it is allowed.
-constexpr std::string_view asking = R"(< "method":"initialize"
-    take id id
-    > {"jsonrpc":"2.0","id":${id},"result":{"protocolVersion":1,"agentCapabilities":{"loadSession":true}}}
-    < "method":"session/load"
-    take id id
-    > {"jsonrpc":"2.0","id":${id},"result":{}}
-    < "method":"session/prompt"
+// May do something only once it is allowed.
+constexpr std::string_view asking = R"(< "method":"session/prompt"
     take prompt id
     > {"jsonrpc":"2.0","id":7,"method":"session/request_permission","params":{"sessionId":"native","toolCall":{"toolCallId":"t1","title":"Look","kind":"execute","rawInput":{"command":"ls"}},"options":[{"optionId":"yes","name":"Yes","kind":"allow_once"},{"optionId":"no","name":"No","kind":"reject_once"}]}}
     < "optionId":"yes"
@@ -56,7 +50,7 @@ protected:
             below = parent;
         }
         host.target = ended;
-        testing::putStandInAgent(host.project() + "/next", asking);
+        testing::putStandInAgent(host.project() + "/next", fmt::format("{}{}", RunningHost::acpReopening(), asking));
         std::filesystem::rename(host.project() + "/next", host.project() + "/agent-3"); // in place of its program
         host.target = memberOf(host.tell(R"("op":"session.resume","data":"Go on")"), "target");
     }

@@ -83,12 +83,7 @@ TEST(Followers, AreToldOnceThatTheirSessionHasStartedAnew)
     EXPECT_EQ(reader.readTo(std::stoull(testing::memberOf(ended, "cursor"))), "");
 
     // The next run finds this in place of its program.
-    testing::putStandInAgent(host.project() + "/next", R"(< "method":"initialize"
-        take id id
-        > {"jsonrpc":"2.0","id":${id},"result":{"protocolVersion":1,"agentCapabilities":{"loadSession":true}}}
-        < "method":"session/load"
-        take id id
-        > {"jsonrpc":"2.0","id":${id},"result":{}})");
+    testing::putStandInAgent(host.project() + "/next", RunningHost::acpReopening());
     std::filesystem::rename(host.project() + "/next", host.project() + "/agent-1");
     const std::string resumed = host.tell(R"("op":"session.resume")");
     ASSERT_THAT(resumed, HasSubstr(R"("ok":true)"));

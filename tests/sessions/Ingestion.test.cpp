@@ -56,12 +56,7 @@ constexpr std::string_view endTurn =
 
 void startClaude(RunningHost& host, std::string_view script)
 {
-    static int programs = 0;
-    const std::string program = fmt::format("{}/claude-{}", host.project(), ++programs);
-    testing::putClaudeCode(program, fmt::format("{}{}", init, script));
-    ASSERT_THAT(host.start(fmt::format(R"("provider":"claude","executable":"{}","project":"{}","data":"Go")", program,
-                                       host.project())),
-                HasSubstr(R"("ok":true)"));
+    ASSERT_THAT(host.startClaude(fmt::format("{}{}", init, script), R"(,"data":"Go")"), HasSubstr(R"("ok":true)"));
 }
 
 // The records about tools, requests and turns: "command t1 completed", one a line.

@@ -87,13 +87,6 @@ TEST(Storage, TakesAVerdictOnceThereIsRoomAlsoWhenNobodyWaits)
     host.statusUntil(R"("session_state":"idle")");
 }
 
-std::string exchangeMeta(OpenStore& store, std::string_view key, std::string_view value)
-{
-    const std::string before = host::readMetaText(*store, key).value().value();
-    host::writeMetaText(*store, key, value).value();
-    return before;
-}
-
 // Then nobody can know what is saved, so the host says and hears nothing more until it is started again.
 TEST(Storage, SendsNothingOnceAFlushHasFailed)
 {
@@ -130,6 +123,13 @@ TEST(Storage, KeepsToAStopThatWasAcceptedBeforeARestart)
     host.serve();
     EXPECT_THAT(host.statusUntil(R"("state":"ended")"), HasSubstr(R"("ended_by":"stop_requested")"));
     EXPECT_THAT(host.tellAs("stop", R"("op":"session.stop")"), HasSubstr(R"("state":"dispatched")"));
+}
+
+std::string exchangeMeta(OpenStore& store, std::string_view key, std::string_view value)
+{
+    const std::string before = host::readMetaText(*store, key).value().value();
+    host::writeMetaText(*store, key, value).value();
+    return before;
 }
 
 // The practice agent would go on with whatever reached it.

@@ -193,4 +193,15 @@ std::string_view RunningHost::acpOpening()
 )";
 }
 
+std::string_view RunningHost::acpReopening()
+{
+    return R"(< "method":"initialize"
+              take id id
+              > {"jsonrpc":"2.0","id":${id},"result":{"protocolVersion":1,"agentCapabilities":{"loadSession":true}}}
+              < "method":"session/load","params":{"sessionId":"native"
+              take id id
+              > {"jsonrpc":"2.0","id":${id},"result":{}}
+)";
+}
+
 } // namespace korvo::testing

@@ -51,6 +51,7 @@ public:
 
     // What ACP agents say before their first prompt.
     static std::string_view acpOpening();
+    static std::string_view acpReopening(); // in a run that goes on with the conversation of the one before
 
     const std::string& state() const { return state_; }
     const std::string& project() const { return project_; }
