@@ -49,7 +49,7 @@ struct LiveSession {
 
     pid_t guardian = 0;          // what ProcessControl.h wants; 0 once it's known how it ended
     FileDescriptor connection;   // the agent's standard input and output; closed when nothing can come any more
-    std::size_t errorPlace = 0;  // where its standard error is kept (host/platform/ErrorOutput.h)
+    std::size_t errorPlace = 0;  // its own among all, also for its standard error (host/platform/ErrorOutput.h)
     FileDescriptor startStatus;  // while the program is being started
     std::int64_t startDeadline = 0; // monotonic nanoseconds
     std::optional<SpawnStatus> spawned; // how that came out, until it's stored

@@ -111,7 +111,7 @@ void Clients::answer(const ReplyAddress& address, std::string_view reply)
 void Clients::answer(const ReplyAddress& address, std::string_view reply, std::optional<Error> error)
 {
     if (const auto place = clients_.find(address.connection); place != clients_.end())
-        place->second->answerLater(address.correlation, reply, !error || !isStoreTrouble(*error), error);
+        place->second->answerLater(address.correlation, reply, !error || !isToldAtOnce(*error), error);
 }
 
 void Clients::refuse(const ReplyAddress& address, Error error, bool notDispatched, const ErrorDetail& detail)

@@ -43,6 +43,7 @@ Outcome Daemon::start()
     TRY(markRunning());
     TRY(addServices());
     TRY(addPrograms());
+    TRY(addSessions());
     TRY(listen());
     TRY(beginDiagnostics());
     guardSleep();
@@ -127,6 +128,18 @@ Outcome Daemon::addPrograms()
     programPins_ = TRY(ExecutablePins::of(options_.providerPins));
     workers_.emplace(*loop_);
     TRY(installAgentPlugin(agentPluginPath({.stateFolder = state_.folder().path(), .executable = {}})));
+    providers_.emplace(ProviderRequests::Services{.workers = *workers_,
+                                                  .answers = *clients_,
+                                                  .store = *store_->connection,
+                                                  .random = random_,
+                                                  .pins = programPins_,
+                                                  .host = store_->identity.identifier});
+    return {};
+}
+
+// Those of the last daemon are taken back here, before anyone can ask for them.
+Outcome Daemon::addSessions()
+{
     running_.emplace(RunningSessions::Services{.loop = *loop_,
                                                .clock = clock_,
                                                .random = random_,
@@ -149,12 +162,6 @@ Outcome Daemon::addPrograms()
                                                .offersTools = options_.agentTools});
     running_->addRoutes(*dispatcher_);
     TRY(running_->begin());
-    providers_.emplace(ProviderRequests::Services{.workers = *workers_,
-                                                  .answers = *clients_,
-                                                  .store = *store_->connection,
-                                                  .random = random_,
-                                                  .pins = programPins_,
-                                                  .host = store_->identity.identifier});
     projects_.emplace(*workers_, ProgramPlaces::ofHost().home, [this] { clients_->lookAgain(); });
     Store& store = *store_->connection;
     const HostId& host = store_->identity.identifier;

@@ -54,6 +54,7 @@ private:
     Outcome markRunning();
     Outcome addServices();
     Outcome addPrograms();
+    Outcome addSessions();
     Outcome listen();
     Outcome beginDiagnostics();
     void guardSleep();

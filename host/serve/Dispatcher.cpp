@@ -13,7 +13,7 @@ bool saysNothingOfStore(Method method)
 
 } // namespace
 
-bool isStoreTrouble(Error error)
+bool isToldAtOnce(Error error)
 {
     return error == Error::PublicationPending || errorName(error).starts_with("Storage");
 }
@@ -64,7 +64,7 @@ Result<Dispatched> Dispatcher::dispatch(Call& call) const
     const auto command = call.request.commandId;
     const bool mayHaveHappened = call.dispatched || (command && isInFlight && isInFlight(*command));
     const Answer refusal(TRY(writeErrorReply(call.arena, call.request.id, answer.error(), !mayHaveHappened, call.detail)));
-    return Dispatched{refusal, handled && !isStoreTrouble(answer.error()) && !saysNothingOfStore(call.request.op)};
+    return Dispatched{refusal, handled && !isToldAtOnce(answer.error()) && !saysNothingOfStore(call.request.op)};
 }
 
 } // namespace korvo::host

@@ -11,8 +11,8 @@
 
 namespace korvo::host {
 
-// A store in trouble is told at once: what would the client wait for?
-bool isStoreTrouble(Error error);
+// That the store is in trouble: what would the client wait for?
+bool isToldAtOnce(Error error);
 
 struct Dispatched {
     Answer answer;

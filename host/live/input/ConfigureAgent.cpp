@@ -39,7 +39,7 @@ Result<acp::Configuration> readReviewedSettings(Call& call, const LiveSession& s
 Result<bool> canStillBeAnswered(Store& store, std::string_view command, Arena& arena)
 {
     const auto stored = TRY(findCommand(store, command, arena));
-    return stored && stored->state != "uncertain";
+    return stored && stored->state != nameOf(CommandState::Uncertain);
 }
 
 SessionReference referenceTo(const core::SessionTarget& target, Arena& arena, Outcome& outcome)

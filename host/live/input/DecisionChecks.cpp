@@ -48,7 +48,8 @@ Error explainUncertainDecision(Store& store, const StoredRequest& request)
     const auto command = findCommand(store, request.command, arena);
     if (!command)
         return command.error();
-    const bool isOnItsWay = *command && ((*command)->state == "dispatched" || (*command)->isPending());
+    const bool isOnItsWay =
+        *command && ((*command)->isPending() || (*command)->state == nameOf(CommandState::Dispatched));
     return isOnItsWay ? Error::ApprovalAlreadyHandled : Error::DecisionMayHaveBeenSent;
 }
 

@@ -211,6 +211,36 @@ Result<core::SessionTarget> newRun(const HostRequest& request, const EndedSessio
     return *wanted;
 }
 
+// Whether this build can go on with the conversation, as the kind of agent that is asked for.
+Outcome checkGoesOn(Call& call, const EndedSession& ended)
+{
+    TRY(checkServed(ended.provider, call.detail));
+    const ProviderKind wanted = call.request.resumeProvider.value_or(ended.provider);
+    if (ProviderKind culprit{}; !checkProviderSwitch(ended.provider, wanted, culprit)) {
+        call.detail.kind = std::string(nameOf(culprit));
+        return Error::ResumeNotSupported;
+    }
+    TRY(checkServed(wanted, call.detail)); // of two kinds that can take over from each other, one isn't yet
+    if (ended.conversation.empty()) {
+        call.detail.state = "missing_provider_thread";
+        return Error::ResumeUnavailable;
+    }
+    return {};
+}
+
+// Practice isn't gone on with.
+Result<std::vector<std::string>> readEndedArguments(Call& call, const EndedSession& ended)
+{
+    auto arguments = json::read<std::vector<std::string>>(ended.arguments, call.arena);
+    if (!arguments)
+        return Error::CorruptStorage;
+    if (arguments->empty() || arguments->front() != practiceCommand) // wherever the host's program lay then
+        return std::move(*arguments);
+    call.detail.kind = "practice";
+    call.detail.next = methodName(Method::SessionStart);
+    return Error::ResumeUnavailable;
+}
+
 Outcome readResume(Call& call, Store& store, const HostId& host, RandomSource& random, LaunchOrder& order)
 {
     const HostRequest& request = call.request;
@@ -225,25 +255,8 @@ Outcome readResume(Call& call, Store& store, const HostId& host, RandomSource& r
     const core::SessionTarget from =
         TRY(checkSessionTarget(call, request.resumeFrom ? request.resumeFrom : request.target, store, host));
     EndedSession ended = TRY(readEnded(call, store, from.session));
-    TRY(checkServed(ended.provider, call.detail));
-    const ProviderKind wanted = request.resumeProvider.value_or(ended.provider);
-    if (ProviderKind culprit{}; !checkProviderSwitch(ended.provider, wanted, culprit)) {
-        call.detail.kind = std::string(nameOf(culprit));
-        return Error::ResumeNotSupported;
-    }
-    TRY(checkServed(wanted, call.detail)); // of two kinds that can take over from each other, one isn't yet
-    if (ended.conversation.empty()) {
-        call.detail.state = "missing_provider_thread";
-        return Error::ResumeUnavailable;
-    }
-    const auto arguments = json::read<std::vector<std::string>>(ended.arguments, call.arena);
-    if (!arguments)
-        return Error::CorruptStorage;
-    if (!arguments->empty() && arguments->front() == practiceCommand) { // wherever the host's program lay then
-        call.detail.kind = "practice";
-        call.detail.next = methodName(Method::SessionStart);
-        return Error::ResumeUnavailable;
-    }
+    TRY(checkGoesOn(call, ended));
+    std::vector<std::string> arguments = TRY(readEndedArguments(call, ended));
     order.target = TRY(newRun(request, ended, store, host, random));
     order.endedRun = ended.run;
     order.provider = ended.provider;
@@ -254,7 +267,7 @@ Outcome readResume(Call& call, Store& store, const HostId& host, RandomSource& r
     if (const auto settings = TRY(readSessionSettings(store, from.session, call.arena)))
         order.settings = KeptSettings(*settings);
     if (order.arguments.empty())
-        order.arguments = *arguments;
+        order.arguments = std::move(arguments);
     return keepPermission(TRY(effectivePermissionMode(store, from.session, std::nullopt, call.arena)), order);
 }
 

@@ -93,9 +93,15 @@ Result<Answer> SessionStarts::start(Call& call)
             return Error::CommandConflict;
         return replies_.waitForPreparation(call, id);
     }
+    TRY(prepare(call, begun.command));
+    return replies_.waitForPreparation(call, id);
+}
+
+Outcome SessionStarts::prepare(Call& call, const NewCommand& command)
+{
     if (TRY(isHostPaused(live().store)))
         return Error::HostPaused;
-    LaunchOrder order = TRY(readLaunchOrder(call, begun.command, live().store, live().host, live().random));
+    LaunchOrder order = TRY(readLaunchOrder(call, command, live().store, live().host, live().random));
     const auto isSameSession = [&](const Launch& launch) { return launch.order.target.session == order.target.session; };
     if (std::ranges::any_of(launches_, isSameSession)) // which the store doesn't know of yet
         return order.endedRun ? Error::SessionRunning : Error::InvalidTarget;
@@ -103,11 +109,10 @@ Result<Answer> SessionStarts::start(Call& call)
         return Error::SessionLimit;
     launches_.push_back({.order = std::move(order), .files = {}, .verdict = {}});
     const auto launch = std::prev(launches_.end());
-    if (const Outcome looked = look(launch); !looked) {
+    const Outcome looked = look(launch);
+    if (!looked)
         launches_.erase(launch);
-        return looked.error();
-    }
-    return replies_.waitForPreparation(call, id);
+    return looked;
 }
 
 Outcome SessionStarts::look(Launches::iterator launch)

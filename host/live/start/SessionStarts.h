@@ -48,6 +48,7 @@ private:
     };
     using Launches = std::list<Launch>;
 
+    Outcome prepare(Call& call, const NewCommand& command);
     Outcome look(Launches::iterator launch);
     void filesFound(Launches::iterator launch, LaunchFiles files);
     Outcome qualify(Launches::iterator launch);
