@@ -364,6 +364,21 @@ TEST_F(LiveSessionsTest, ARefusedRequestLetsTheAgentGoOn)
     EXPECT_THAT(history(session), HasSubstr("provider_request_refused"));
 }
 
+TEST_F(LiveSessionsTest, EveryRefusalIsToldOnceAndInOrder)
+{
+    start(std::string(claudeGreeting) + R"(<< "type":"user"
+repeat 150
+> {"type":"control_request","request_id":"r${count}","request":{"subtype":"fly_to_the_moon"}}
+end
+repeat 150
+< "request_id":"r${count}"
+end
+> {"type":"result","subtype":"success","session_id":"s1","uuid":"end","is_error":false,"result":"done","num_turns":1}
+)",
+          AgentKind::Claude, {}, "Fly");
+    until([&] { return finishedTurns() == 1; });
+}
+
 TEST_F(LiveSessionsTest, ALineOfManyMegabytesPasses)
 {
     const std::string filler(1'000'000, 'x');

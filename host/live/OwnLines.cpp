@@ -9,9 +9,10 @@
 namespace korvo::host {
 namespace {
 
-constexpr Sql selectRefusal =
+// Many at once: to find the next one, the store looks at every request of the run.
+constexpr Sql selectRefusals =
     "SELECT rowid,decision FROM provider_requests WHERE session=? AND incarnation=? AND rowid>? AND state='refused' AND "
-    "decision<>'' ORDER BY rowid LIMIT 1";
+    "decision<>'' ORDER BY rowid LIMIT 64";
 
 bool mayWrite(const LiveServices& services, const LiveSession& session)
 {
@@ -35,17 +36,17 @@ void write(LiveSession& session)
 }
 
 // False when none is left.
-Result<bool> takeRefusal(const LiveServices& services, LiveSession& session)
+Result<bool> takeRefusals(const LiveServices& services, LiveSession& session)
 {
     const core::SessionTarget& target = session.slot.target;
     const std::string id = target.session.text();
     const std::string incarnation = target.incarnation.text();
-    auto refusal = TRY(services.store.prepare(selectRefusal, id, incarnation, session.toldRefusal));
-    if (!TRY(refusal.step()))
-        return false;
-    session.toldRefusal = refusal.columnInteger(0);
-    addOwnLine(session, refusal.columnText(1), services.durability.current());
-    return true;
+    auto refusals = TRY(services.store.prepare(selectRefusals, id, incarnation, session.toldRefusal));
+    while (TRY(refusals.step())) {
+        session.toldRefusal = refusals.columnInteger(0);
+        addOwnLine(session, refusals.columnText(1), services.durability.current());
+    }
+    return !session.own.isDone();
 }
 
 } // namespace
@@ -65,7 +66,7 @@ Outcome writeOwnLines(LiveServices& services, LiveSession& session)
             write(session);
         if (!session.own.isDone() || !session.hasRefusals || !session.runtime.isReady || session.failure)
             return {};
-        session.hasRefusals = TRY(takeRefusal(services, session));
+        session.hasRefusals = TRY(takeRefusals(services, session));
     }
 }
 
