@@ -28,8 +28,10 @@ void write(LiveSession& session)
         const Moved moved = korvo_host_socket_write(session.connection.get(), asBytes(own.bytes).subspan(own.written));
         if (moved.state == Moved::State::tryAgain)
             return;
-        if (moved.state != Moved::State::moved)
-            break; // nobody reads it any more, and the end of the agent's output tells why
+        if (moved.state != Moved::State::moved) { // nobody reads it any more: the end of the agent's output tells why
+            session.hasRefusals = false;
+            break;
+        }
         own.written += moved.bytes;
     }
     own = {};
