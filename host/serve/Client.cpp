@@ -317,7 +317,7 @@ void Client::storeMoved()
 
 void Client::send()
 {
-    if (outgoing_->awaitedChanges) {
+    if (outgoing_->awaitedChanges || !signOfLife_.empty()) { // the wire takes one envelope at a time
         waitForMore();
         return;
     }
