@@ -311,6 +311,9 @@ void LineScanner::capture(std::string_view json)
     const std::string_view name = copy_.nameAt(0);
     if (name != "id" && name != "request_id" && name != "method" && name != "type" && name != "subtype")
         return;
+    // The others are names of headFields, which can't come twice. This one could fill the memory with its values.
+    if (name == "subtype" && head_.subtype.data() != nullptr)
+        return fail(Error::DuplicateField);
     const auto text = arena_.copy(json);
     const auto value = text ? json::parse(*text, arena_) : Result<json::Value>(text.error());
     if (!value)

@@ -99,6 +99,7 @@ TEST(LineScanner, RefusesMalformedLines)
         {"", Error::UnexpectedEndOfInput},
         {R"({"a":"b)", Error::UnexpectedEndOfInput},
         {R"({"id":1,"id":1})", Error::DuplicateField},
+        {R"({"subtype":"","subtype":""})", Error::DuplicateField},
         {"{\"a\":\"\xff\"}", Error::InvalidUtf8},
         {"{\"a\":\"\xe2\x82\"}", Error::InvalidUtf8},
         {R"({"a":"\x"})", Error::SyntaxError},
