@@ -9,12 +9,7 @@ constexpr std::size_t longestDescription = 496;
 
 std::string_view shownWord(std::string_view word)
 {
-    const auto fits = [](char character) {
-        const auto between = [&](char first, char last) { return character >= first && character <= last; };
-        return between('a', 'z') || between('A', 'Z') || between('0', '9') ||
-               std::string_view("-./_").contains(character);
-    };
-    return !word.empty() && word.size() <= 96 && std::ranges::all_of(word, fits) ? word : "unknown";
+    return isShownWord(word) ? word : "unknown";
 }
 
 std::string_view className(const LineHead& head)
@@ -99,6 +94,16 @@ std::string describeProviderLine(const LineHead& head)
         if (head.hasAny(1u << field))
             description.field(headFields[field]);
     return description.finish();
+}
+
+bool isShownWord(std::string_view word)
+{
+    const auto fits = [](char character) {
+        const auto between = [&](char first, char last) { return character >= first && character <= last; };
+        return between('a', 'z') || between('A', 'Z') || between('0', '9') ||
+               std::string_view("-./_").contains(character);
+    };
+    return !word.empty() && word.size() <= 96 && std::ranges::all_of(word, fits);
 }
 
 std::uint8_t lineSizeClass(std::size_t bytes)

@@ -42,6 +42,9 @@ constexpr std::array<std::string_view, 11> headFields{
 std::string describeProviderLine(const json::Value& line);
 std::string describeProviderLine(const LineHead& head);
 
+// A name that looks like one: 1 to 96 letters, digits and "-./_".
+bool isShownWord(std::string_view word);
+
 // How long a line was, for the log: up to 256 bytes 0, up to 4,096 1, up to 65,536 2, beyond 3.
 std::uint8_t lineSizeClass(std::size_t bytes);
 

@@ -1,5 +1,6 @@
 #include "host/provider/claude/Failures.h"
 
+#include "host/provider/LineHead.h"
 #include "host/provider/Members.h"
 #include "host/provider/Notices.h"
 #include "host/provider/claude/Words.h"
@@ -72,14 +73,6 @@ Result<std::optional<std::int64_t>> readResetTime(const json::Value& info)
     return seconds < 0 ? std::nullopt : std::optional(seconds);
 }
 
-bool isWord(std::string_view text)
-{
-    const auto fits = [](char character) {
-        return std::isalnum(static_cast<unsigned char>(character)) != 0 || std::string_view("-./_").contains(character);
-    };
-    return !text.empty() && text.size() <= 96 && std::ranges::all_of(text, fits);
-}
-
 } // namespace
 
 ProviderNotice readAnswerError(std::string_view error, const json::Value* message)
@@ -117,7 +110,7 @@ Outcome readRateLimit(ProviderRecord& status, const json::Value& line)
     if (word == "allowed")
         return {};
     if (word != "allowed_warning" && word != "rejected") {
-        if (isWord(word))
+        if (isShownWord(word))
             status.text = word;
         return {};
     }
