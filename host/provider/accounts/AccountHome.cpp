@@ -14,12 +14,6 @@ namespace {
 
 constexpr std::size_t longestMarker = 4'096;
 
-bool isAccountId(std::string_view id)
-{
-    constexpr std::string_view letters = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz_-";
-    return !id.empty() && id.size() <= 64 && id.find_first_not_of(letters) == std::string_view::npos;
-}
-
 FileDescriptor openFolder(int parent, const std::string& name)
 {
     return openEntry(parent, name, O_RDONLY | O_DIRECTORY);
@@ -90,7 +84,7 @@ ProviderKind providerOf(AccountKind kind)
 
 Result<HomeScope> openAccountHome(const std::string& stateFolder, AccountKind kind, std::string_view account)
 {
-    if (!isAccountId(account))
+    if (!isSafeName(account))
         return Error::InvalidAccount;
     FileDescriptor folder = openFolder(AT_FDCWD, stateFolder);
     if (!folder)
