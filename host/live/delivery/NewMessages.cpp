@@ -3,6 +3,7 @@
 #include "host/live/LiveSessions.h"
 #include "host/live/delivery/TurnBegin.h"
 #include "host/live/input/InputRecords.h"
+#include "host/live/input/PrepareInput.h"
 
 #include <cassert>
 
@@ -21,7 +22,7 @@ public:
         const LiveSession* session = find();
         if (!session || session->exit)
             return Error::SessionEnded;
-        if (session->delivery) // another command was quicker
+        if (session->delivery || isTurnOpen(*session)) // another command was quicker
             return Error::InputBusy;
         TRY(recordInput(services().store, command_, delivery_));
         Arena arena;

@@ -288,6 +288,15 @@ TEST_F(AgentInput, SharesATransactionAndNoFault)
     EXPECT_TRUE(links >= 4 && links < 10) << links << " transactions for five messages and what became of them";
 }
 
+TEST_F(AgentInput, StaysOutOfATurnThatBeganMeanwhile)
+{
+    const Agent agent = start();
+    say(agent, "c1");
+    sessions.find(agent.session)->slot.agent->tracker.phase = TurnPhase::Working;
+    EXPECT_EQ(reply("c1"), "InputBusy");
+    EXPECT_EQ(states() + heard(agent), "");
+}
+
 TEST_F(AgentInput, LeavesNothingOfAFailedCommit)
 {
     const Agent agent = start();
