@@ -42,17 +42,6 @@ Result<bool> canStillBeAnswered(Store& store, std::string_view command, Arena& a
     return stored && stored->state != nameOf(CommandState::Uncertain);
 }
 
-SessionReference referenceTo(const core::SessionTarget& target, Arena& arena, Outcome& outcome)
-{
-    const auto copy = [&](const std::string& text) {
-        const auto copied = arena.copy(text);
-        if (!copied)
-            outcome = copied.error();
-        return copied.value_or("");
-    };
-    return {copy(target.host.text()), copy(target.session.text()), copy(target.incarnation.text())};
-}
-
 } // namespace
 
 Outcome validateConfigurationChange(const acp::Configuration& configuration, const ConfigurationChange& change)
@@ -86,11 +75,11 @@ Outcome configureAgent(Call& call, const LiveSession& session, Store& store, Inp
         return Error::ACPConfigurationUncertain;
     delivery.line = TRY(buildAcpConfigurationCall(session.runtime.conversation, delivery.command, change));
 
-    Outcome copied;
-    const SessionReference reference = referenceTo(target, call.arena, copied);
-    TRY(copied);
-    delivery.settingChange = TRY(json::toText(
-        acp::SettingChange{.id = delivery.command, .target = reference, .reviewed = reviewed, .change = change}));
+    const std::string host = target.host.text();
+    const std::string run = target.session.text();
+    const std::string incarnation = target.incarnation.text();
+    delivery.settingChange = TRY(json::toText(acp::SettingChange{
+        .id = delivery.command, .target = {host, run, incarnation}, .reviewed = reviewed, .change = change}));
     return {};
 }
 
