@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::size_t mostArguments = 79; // besides the program's name
 constexpr std::string_view permissionFlag = "--permission-mode";
+constexpr std::string_view joinedPermissionFlag = "--permission-mode="; // with its mode in the same argument
 
 std::string assetsPath(const HostPlaces& host, std::string_view entry)
 {
@@ -118,14 +119,19 @@ LaunchArguments codexMcpArguments(const HostPlaces& host)
 
 Result<LaunchArguments> withPermissionMode(LaunchArguments arguments, std::optional<std::string_view> mode)
 {
-    auto flag = std::ranges::find(arguments, permissionFlag);
-    if (!mode || flag == arguments.end())
+    if (!mode)
         return arguments;
-    if (!findPermissionMode(ProviderKind::Claude, *mode))
-        return Error::UnsupportedPermissionMode;
-    for (; flag != arguments.end() && flag + 1 != arguments.end();
-         flag = std::find(flag + 1, arguments.end(), permissionFlag))
-        flag[1] = *mode;
+    for (auto each = arguments.begin(); each != arguments.end(); ++each) {
+        const bool isJoined = each->starts_with(joinedPermissionFlag);
+        if (!isJoined && *each != permissionFlag)
+            continue;
+        if (!findPermissionMode(ProviderKind::Claude, *mode))
+            return Error::UnsupportedPermissionMode;
+        if (isJoined)
+            *each = fmt::format("{}{}", joinedPermissionFlag, *mode);
+        else if (each + 1 != arguments.end())
+            *++each = *mode;
+    }
     return arguments;
 }
 

@@ -68,6 +68,8 @@ TEST(LaunchArguments, TakeAnotherPermissionMode)
     EXPECT_EQ(joined(withPermissionMode(given, "auto").value()), "--permission-mode\nauto\nx\n--permission-mode");
     EXPECT_EQ(withPermissionMode(given, "Plan").error(), Error::UnsupportedPermissionMode);
     EXPECT_EQ(joined(withPermissionMode({"x"}, "Plan").value()), "x");
+    EXPECT_EQ(joined(withPermissionMode({"--permission-mode=bypassPermissions", "x"}, "manual").value()),
+              "--permission-mode=manual\nx");
 }
 
 TEST(LaunchArguments, KeepTheSignInOfCodexsAccountsApart)
