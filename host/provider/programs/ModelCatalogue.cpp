@@ -1,23 +1,16 @@
 #include "host/provider/programs/ModelCatalogue.h"
 
 #include "base/Text.h"
+#include "host/provider/Members.h"
 
 #include <algorithm>
 
 namespace korvo::host {
 namespace {
 
-bool isPlainText(std::string_view text, std::size_t longest)
+bool isLabel(std::string_view text, std::size_t longest = 256)
 {
-    const auto isControl = [](char character) {
-        return static_cast<unsigned char>(character) < 0x20 || character == 0x7f;
-    };
-    return text.size() <= longest && isUtf8(text) && std::ranges::none_of(text, isControl);
-}
-
-bool isLabel(std::string_view text)
-{
-    return !text.empty() && isPlainText(text, 256);
+    return isPrintable(text, longest) && isUtf8(text);
 }
 
 bool areChoices(const std::vector<std::string>& choices)
@@ -38,7 +31,8 @@ Outcome appendCatalogueEntry(ModelCatalogue& catalogue, ProviderModel model, std
     const auto isSame = [&](const ProviderModel& other) {
         return other.model == model.model && other.providerId == model.providerId;
     };
-    const bool sound = isLabel(model.model) && isLabel(model.name) && isPlainText(model.description, 4096) &&
+    const bool sound = isLabel(model.model) && isLabel(model.name) &&
+                       (model.description.empty() || isLabel(model.description, 4096)) &&
                        (!model.providerId || isLabel(*model.providerId)) && std::ranges::none_of(catalogue, isSame) &&
                        areChoices(model.variants) && areChoices(model.efforts) &&
                        (!model.defaultEffort ||

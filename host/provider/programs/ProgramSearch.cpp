@@ -2,6 +2,7 @@
 
 #include "base/FileDescriptor.h"
 #include "base/Text.h"
+#include "host/provider/Members.h"
 #include "host/provider/programs/GenuineProgram.h"
 #include "host/provider/programs/ProgramFile.h"
 #include "host/provider/programs/ProgramPath.h"
@@ -29,10 +30,7 @@ std::optional<std::size_t> pinPlace(std::string_view name)
 
 bool isShownPath(std::string_view path)
 {
-    const auto isControl = [](char character) {
-        return static_cast<unsigned char>(character) < 0x20 || character == 0x7f;
-    };
-    return path.size() <= 1024 && isUtf8(path) && std::ranges::none_of(path, isControl);
+    return isPrintable(path, 1024) && isUtf8(path);
 }
 
 struct OpenedProgram {
