@@ -1,11 +1,11 @@
 #include "host/live/LiveSessions.h"
 
-#include "base/testing/SeededRandom.h"
 #include "base/testing/SettableClock.h"
 #include "base/testing/StandInAgent.h"
 #include "host/live/InputDelivery.h"
 #include "host/live/OwnLines.h"
 #include "host/live/SessionControl.h"
+#include "host/live/testing/LiveTest.h"
 #include "host/process/testing/Agent.h"
 #include "host/process/testing/GuardedHost.h"
 #include "host/provider/RequestIds.h"
@@ -13,7 +13,6 @@
 #include "host/request/CommandDetails.h"
 #include "host/request/figures/ServiceFigures.h"
 #include "host/session/SessionTransitions.h"
-#include "host/session/testing/SessionTest.h"
 #include "host/store/Meta.h"
 #include "host/store/Schema.h"
 
@@ -40,9 +39,18 @@ constexpr std::string_view claudeGreeting = R"(< "subtype":"initialize"
 > {"type":"control_response","response":{"subtype":"success","request_id":"korvo-initialize-v1","response":{}}}
 )";
 
-class LiveSessionsTest : public testing::SessionTest {
+// There before all that reads it.
+struct TestTime {
+    korvo::testing::SettableClock clock;
+};
+
+class LiveSessionsTest : protected TestTime, public testing::LiveTest {
 protected:
-    LiveSessionsTest() { createSearchTable(*store); }
+    LiveSessionsTest() : LiveTest(clock)
+    {
+        createSearchTable(*store);
+        services.figures = &figures;
+    }
     ~LiveSessionsTest() override
     {
         for (LiveSession* const session : sessions.all())
@@ -148,29 +156,8 @@ protected:
         return record.substr(record.find(';') + 1);
     }
 
-    korvo::testing::SettableClock clock;
-    korvo::testing::SeededRandom random;
     korvo::testing::GuardedHost guarded{folder.path()};
-    std::unique_ptr<EventLoop> loop = EventLoop::open(clock).value();
-    const HostId host = target(1).host;
-    const StoreKeyMaterial keys = deriveStoreKeyMaterial(MasterKey());
-    const Secret<32> secret;
     ServiceFigures figures;
-    Ingestion ingestion{{*store, keys, random, host, "/state"}};
-    Reservations reservations{*store};
-    SessionProcesses processes;
-    LiveServices services{.loop = *loop,
-                          .clock = clock,
-                          .random = random,
-                          .store = *store,
-                          .durability = database.durability(),
-                          .host = host,
-                          .ingestion = ingestion,
-                          .reservations = reservations,
-                          .processes = processes,
-                          .guardianSecret = &secret,
-                          .figures = &figures};
-    LiveSessions sessions{services};
     Byte started = 0;
 };
 

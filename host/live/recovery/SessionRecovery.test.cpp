@@ -46,13 +46,8 @@ private:
 
 class Recovery : public testing::LiveTest {
 protected:
-    Recovery()
-    {
-        createSearchTable(*store);
-        services.guardianSecret = &secret;
-    }
+    Recovery() { createSearchTable(*store); }
 
-    const Secret<32> secret;
     korvo::testing::GuardedHost guarded{folder.path()};
 };
 

@@ -1,15 +1,14 @@
 #include "host/live/start/SessionStarts.h"
 
-#include "base/Random.h"
 #include "base/testing/StandInAgent.h"
 #include "host/live/SessionControl.h"
+#include "host/live/testing/LiveTest.h"
 #include "host/platform/Processes.h"
 #include "host/process/guardian/GuardianHandles.h"
 #include "host/process/testing/GuardedHost.h"
 #include "host/request/Reply.h"
 #include "host/request/testing/TestCall.h"
 #include "host/session/RuntimeSync.h"
-#include "host/session/testing/SessionTest.h"
 
 #include <filesystem>
 #include <fstream>
@@ -36,12 +35,13 @@ public:
     std::string told;
 };
 
-class SessionStartsTest : public testing::SessionTest {
+class SessionStartsTest : public testing::LiveTest {
 protected:
     SessionStartsTest()
     {
         korvo::testing::putStandInAgent(program, "exit 3");
         bumpProviderAuthorityEpoch(*store).value(); // as each start of a daemon does
+        services.workers = &workers;
         services.commandSettled = [this](std::string_view command) { starts.settled(command); };
     }
 
@@ -89,26 +89,7 @@ protected:
     const std::string project = makeFolder(folder / "project");
     const std::string program = folder / "agent";
     korvo::testing::GuardedHost guarded{state};
-    std::unique_ptr<EventLoop> loop = EventLoop::open(systemClock()).value();
     Workers workers{*loop};
-    const HostId host = target(1).host;
-    const StoreKeyMaterial keys = deriveStoreKeyMaterial(MasterKey());
-    const Secret<32> secret;
-    Ingestion ingestion{{*store, keys, systemRandom(), host, state}};
-    Reservations reservations{*store};
-    SessionProcesses processes;
-    LiveServices services{.loop = *loop,
-                          .clock = systemClock(),
-                          .random = systemRandom(),
-                          .store = *store,
-                          .durability = database.durability(),
-                          .host = host,
-                          .ingestion = ingestion,
-                          .reservations = reservations,
-                          .processes = processes,
-                          .guardianSecret = &secret,
-                          .workers = &workers};
-    LiveSessions sessions{services};
     CommandJournal commands{*store, host};
     ToldClient client;
     const ExecutablePins pins;
