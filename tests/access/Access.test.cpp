@@ -1,17 +1,14 @@
-#include "base/FileDescriptor.h"
 #include "base/testing/Program.h"
 #include "base/testing/TemporaryFolder.h"
 #include "core/testing/ClientProcess.h"
 #include "core/testing/LocalClient.h"
-#include "tests/testing/RunningHost.h"
+#include "tests/testing/HeldFlushes.h"
 
 #include <chrono>
 #include <csignal>
-#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
-#include <sys/file.h>
 
 // Who gets what from a real daemon, and that it happens once: over its sockets, with processes of several origins.
 namespace korvo {
@@ -129,12 +126,11 @@ TEST_F(Access, ACommandLeavesItsReceiptOrNoTraceWhereverTheHostIsKilled)
 TEST_F(Access, NobodyHearsOfACommandBeforeItIsOnDisk)
 {
     crash();
-    const std::string gate = place / "gate";
-    const FileDescriptor disk = openEntry(AT_FDCWD, gate, O_RDWR | O_CREAT, 0600);
-    environment = testing::preloading("held-flushes.so", "FLUSH_GATE=" + gate);
+    testing::HeldFlushes flushes;
+    environment = flushes.environment();
     serve();
 
-    ASSERT_EQ(::flock(disk.get(), LOCK_EX), 0);
+    flushes.hold();
     const auto begun = std::chrono::steady_clock::now();
     EXPECT_EQ(call(rename("one", "desk")),
               R"({"id":"r","ok":false,"error":"PublicationPending","not_dispatched":false})");
@@ -142,7 +138,7 @@ TEST_F(Access, NobodyHearsOfACommandBeforeItIsOnDisk)
     daemon->waitForError(R"({"event":"request_failure","operation":"host.rename","correlation":")");
     EXPECT_THAT(call(R"({"id":"s","op":"stats"})"), HasSubstr(R"("save_pending":true)")) << "others are served";
 
-    ASSERT_EQ(::flock(disk.get(), LOCK_UN), 0);
+    flushes.release();
     EXPECT_THAT(call(R"({"id":"t","op":"command.receipt","command_id":"one"})"), HasSubstr(R"("state":"dispatched")"));
     EXPECT_THAT(call(rename("one", "desk")), StartsWith(R"({"id":"r","ok":true,"command_id":"one")"));
 }

@@ -1,12 +1,9 @@
-#include "base/FileDescriptor.h"
 #include "tests/testing/AgentScripts.h"
-#include "tests/testing/RunningHost.h"
+#include "tests/testing/HeldFlushes.h"
 
-#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
-#include <sys/file.h>
 
 // What a person says reaches the agent once or not at all, whatever happens to the daemon in between.
 namespace korvo {
@@ -99,15 +96,13 @@ TEST(Messages, AnswerAnAgentOnceWhereverTheDaemonIsKilled)
 
 TEST(Messages, StayHereUntilTheyAreOnDisk)
 {
-    const TemporaryFolder place;
-    const std::string gate = place / "gate";
-    const FileDescriptor disk = openEntry(AT_FDCWD, gate, O_RDWR | O_CREAT, 0600);
+    testing::HeldFlushes flushes;
     RunningHost host;
-    host.serve({}, testing::preloading("held-flushes.so", "FLUSH_GATE=" + gate));
+    host.serve({}, flushes.environment());
     ASSERT_THAT(host.startAcp(greeter()), HasSubstr(R"("ok":true)"));
     host.statusUntil(R"("idle")");
 
-    ASSERT_EQ(::flock(disk.get(), LOCK_EX), 0);
+    flushes.hold();
     LocalClient person(host.socket());
     person.send(fmt::format(R"({{"id":"1",{},"command_id":"held","target":{}}})", message, host.target));
     host.askUntil(R"("op":"stats")", R"("save_pending":true)");
@@ -116,7 +111,7 @@ TEST(Messages, StayHereUntilTheyAreOnDisk)
     other.send(fmt::format(R"({{"id":"1","op":"session.interrupt","command_id":"back","target":{}}})", host.target));
     for (int pass = 0; pass < 2; ++pass) // of the daemon's loop, which serves the others as well
         host.ask(R"("op":"stats")");
-    ASSERT_EQ(::flock(disk.get(), LOCK_UN), 0);
+    flushes.release();
     EXPECT_THAT(person.receive()->payload, HasSubstr(R"("state":"failed")"));
     EXPECT_THAT(other.receive()->payload, HasSubstr(R"("state":"dispatched")"));
 

@@ -1,13 +1,12 @@
 #include "host/store/Meta.h"
 #include "tests/testing/AgentScripts.h"
+#include "tests/testing/HeldFlushes.h"
 #include "tests/testing/OpenStore.h"
 
 #include <csignal>
-#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
-#include <sys/file.h>
 
 // What a person says leaves for the agent only if the store can vouch for it.
 namespace korvo {
@@ -108,14 +107,12 @@ TEST(Storage, SendsNothingOnceAFlushHasFailed)
 
 TEST(Storage, KeepsToAStopThatWasAcceptedBeforeARestart)
 {
-    const TemporaryFolder place;
-    const std::string gate = place / "gate";
-    const FileDescriptor flushes = openEntry(AT_FDCWD, gate, O_RDWR | O_CREAT, 0600);
+    testing::HeldFlushes flushes;
     RunningHost host;
-    host.serve({}, testing::preloading("held-flushes.so", "FLUSH_GATE=" + gate));
+    host.serve({}, flushes.environment());
     ASSERT_THAT(host.startAcp(testing::greeter()), HasSubstr(R"("ok":true)"));
     host.statusUntil(R"("session_state":"idle")");
-    ASSERT_EQ(::flock(flushes.get(), LOCK_EX), 0);
+    flushes.hold();
     testing::LocalClient person(host.socket());
     person.send(fmt::format(R"({{"id":"1","op":"session.stop","command_id":"stop","target":{}}})", host.target));
     host.askUntil(R"("op":"stats")", R"("save_pending":true)");
