@@ -2,13 +2,13 @@
 
 #include "base/JsonRecord.h"
 #include "base/Text.h"
+#include "host/request/Reply.h"
 #include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {
 
 constexpr Sql insertGrant = "INSERT INTO agent_grants(id,session,scope,policy,created_by) VALUES(?1,?2,?3,?4,?5)";
-constexpr std::size_t longestPolicy = 2'101'248; // the largest reply
 constexpr std::uint8_t highestLevel = 4;
 constexpr std::size_t longestPath = 4096;
 
@@ -77,7 +77,7 @@ Result<GrantPolicy> parseGrantJson(std::string_view policy, Arena& arena)
 
 Result<std::string> grantPolicyJson(const GrantPolicy& policy)
 {
-    return json::toText(policy, {.limit = longestPolicy});
+    return json::toText(policy, {.limit = largestReply});
 }
 
 Outcome insertAgentGrant(Store& store, const NewGrant& grant, const GrantPolicy& policy)
