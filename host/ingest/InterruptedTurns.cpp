@@ -51,13 +51,24 @@ Result<Interrupted> readInterrupted(const HostId& host, const StoreStatement& ro
     return found;
 }
 
+// One damaged session keeps none of the others from its notice.
+void logFailure(Error error)
+{
+    logHostEvent({.kind = HostEventKind::providerFailure,
+                  .operation = Method::SessionResume,
+                  .failure = errorCategory(error)});
+}
+
 Result<std::vector<Interrupted>> findInterrupted(const Ingestion& ingestion)
 {
     std::vector<Interrupted> found;
     auto rows = TRY(ingestion.services().store.prepare(selectInterrupted));
-    while (TRY(rows.step()))
+    while (TRY(rows.step())) {
         if (auto session = readInterrupted(ingestion.services().host, rows))
             found.push_back(std::move(*session));
+        else
+            logFailure(session.error());
+    }
     return found;
 }
 
@@ -100,9 +111,7 @@ Outcome closeInterruptedTurns(const Ingestion& ingestion, Moment now)
 {
     for (Interrupted& session : TRY(findInterrupted(ingestion)))
         if (const Outcome closed = closeTurn(ingestion, session, now); !closed)
-            logHostEvent({.kind = HostEventKind::providerFailure,
-                          .operation = Method::SessionResume,
-                          .failure = errorCategory(closed.error())});
+            logFailure(closed.error());
     return {};
 }
 

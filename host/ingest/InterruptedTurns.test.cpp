@@ -1,6 +1,7 @@
 #include "host/ingest/InterruptedTurns.h"
 
 #include "host/ingest/testing/IngestionTest.h"
+#include "host/request/HostEvent.h"
 
 namespace korvo::host {
 namespace {
@@ -38,6 +39,16 @@ TEST_F(InterruptedTurns, AreThoseThatBegan)
     closeInterruptedTurns(ingestion, {.milliseconds = now}).value();
     EXPECT_EQ(phase(), "finished");
     EXPECT_EQ(events(), "");
+}
+
+TEST_F(InterruptedTurns, AreLoggedWhenTheyCannotBeRead)
+{
+    start();
+    prompt("first");
+    store->execute("UPDATE sessions SET state='ended',provider='unheard of'").value();
+    noteHostEventKind(HostEventKind::exit);
+    closeInterruptedTurns(ingestion, {.milliseconds = now}).value();
+    EXPECT_EQ(latestHostEventKinds().back(), HostEventKind::providerFailure);
 }
 
 } // namespace
