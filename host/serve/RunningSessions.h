@@ -49,7 +49,10 @@ public:
     void storeMoved() { sessions_.storeMoved(); }
 
     // Whether the command has begun something that the store doesn't know of yet.
-    bool isUnderWay(std::string_view command) const { return starts_.isUnderWay(command); }
+    bool isUnderWay(std::string_view command) const
+    {
+        return starts_.isUnderWay(command) || commands_.isUnderWay(command);
+    }
 
 private:
     Outcome checkStore(Method method) const;

@@ -41,6 +41,9 @@ public:
     // For `LiveServices::clientsWait`: messages that are about to be stored.
     bool hasWaiting() const { return messages_.hasWaiting(); }
 
+    // Whether the command has been taken on, but isn't in the store yet.
+    bool isUnderWay(std::string_view command) const { return messages_.find(command).has_value(); }
+
     // To be called for `LiveServices::commandSettled`.
     void settled(std::string_view command) { replies_.settled(command); }
 

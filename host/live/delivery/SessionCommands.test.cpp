@@ -292,8 +292,10 @@ TEST_F(AgentInput, StaysOutOfATurnThatBeganMeanwhile)
 {
     const Agent agent = start();
     say(agent, "c1");
+    EXPECT_TRUE(commands.isUnderWay("c1"));
     sessions.find(agent.session)->slot.agent->tracker.phase = TurnPhase::Working;
     EXPECT_EQ(reply("c1"), "InputBusy");
+    EXPECT_FALSE(commands.isUnderWay("c1"));
     EXPECT_EQ(states() + heard(agent), "");
 }
 
