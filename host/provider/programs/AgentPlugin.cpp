@@ -46,10 +46,9 @@ The manual is `"$KORVO" agent help`; `"$KORVO" agent help COMMAND` tells about o
 
 Outcome writeWhole(int folder, const char* name, std::string_view content)
 {
-    const FileDescriptor file(
-        ::openat(folder, name, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600));
+    const FileDescriptor file = openEntry(folder, name, O_WRONLY | O_CREAT | O_TRUNC);
     if (!file)
-        return Error::StateRecordWriteFailed;
+        return storageError(errno, Error::StateRecordWriteFailed);
     return writeAll(file.get(), asBytes(content));
 }
 

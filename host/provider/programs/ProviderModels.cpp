@@ -59,7 +59,7 @@ Result<ProviderModel> readCodexModel(const json::Value& model)
     return read;
 }
 
-std::string codexPageRequest(const std::string& id, const std::optional<std::string>& cursor)
+Result<std::string> codexPageRequest(const std::string& id, const std::optional<std::string>& cursor)
 {
     std::string request;
     json::Writer writer(request);
@@ -69,7 +69,7 @@ std::string codexPageRequest(const std::string& id, const std::optional<std::str
         writer.value(*cursor);
     else
         writer.null();
-    (void)writer.endObject().endObject().finish().has_value(); // shows itself as an answer that never comes
+    TRY(writer.endObject().endObject().finish());
     return request + '\n';
 }
 
@@ -110,7 +110,7 @@ Result<ModelCatalogue> listCodexModels(const std::string& executable, const std:
         if (page > static_cast<int>(mostModels))
             return Error::ModelCatalogLimit;
         const std::string id = fmt::format("korvo-models-{}", page);
-        TRY(codex.write(codexPageRequest(id, cursor)));
+        TRY(codex.write(TRY(codexPageRequest(id, cursor))));
         const json::Value result = TRY(codex.awaitReply(id, ProviderChannel::Reply::JsonRpc));
         for (const json::Value& model : TRY(list(result, "data")).elements())
             if (!TRY(flag(model, "hidden")))
