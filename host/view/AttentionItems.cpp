@@ -99,13 +99,13 @@ Outcome AttentionItems::refuseUnreadable(AttentionItem& item)
 {
     if (!item.approvable.value_or(false) || !item.request)
         return {};
-    const auto [known, isNew] = unreadable_.try_emplace(item.target.incarnation);
+    const auto [known, isNew] = readable_.try_emplace(item.target.incarnation);
     if (isNew)
         for (const WaitingRequest& request :
              TRY(readWaitingRequests(store_, item.target.session, item.target.incarnation)))
-            if (!request.isReadable)
+            if (request.isReadable)
                 known->second.insert(request.id);
-    if (known->second.contains(*item.request))
+    if (!known->second.contains(*item.request))
         item.approvable = item.outsideApprovable = false;
     return {};
 }

@@ -76,7 +76,7 @@ private:
 
     Store& store_;
     std::string host_;
-    std::map<std::string, std::set<std::string>> unreadable_; // by run: the requests whose input no client can show
+    std::map<std::string, std::set<std::string>> readable_; // by run: the waiting requests that clients can show
 };
 
 } // namespace korvo::host

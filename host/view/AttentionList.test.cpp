@@ -86,6 +86,24 @@ TEST_F(AttentionLists, LetNobodyApproveWhatNobodyCanRead)
     EXPECT_THAT(list(), HasSubstr(R"("approvable":false,"outside_approvable":false)"));
 }
 
+// The status of a session shows sixteen.
+TEST_F(AttentionLists, LetNobodyApproveWhatNoStatusShowsYet)
+{
+    const core::SessionTarget session = addSession(1);
+    for (int number = 1; number <= 17; ++number) {
+        const std::string id = fmt::format("r{}", number);
+        addRequest(session, id, "pending", "", 2);
+        add(session, AttentionTopic::Approval, number, 7, id);
+    }
+    const auto isApprovable = [&](int after) {
+        return list(fmt::format(R"(,"after":{})", after)).contains(R"("approvable":true)");
+    };
+    EXPECT_TRUE(isApprovable(15));
+    EXPECT_FALSE(isApprovable(16));
+    store->execute("UPDATE provider_requests SET state='answered' WHERE id='r1'").value();
+    EXPECT_TRUE(isApprovable(16));
+}
+
 TEST_F(AttentionLists, GiveEachItemOnceWhileOthersComeAndGo)
 {
     const core::SessionTarget session = addSession(1);
