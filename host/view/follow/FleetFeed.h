@@ -25,8 +25,8 @@ public:
     // Nothing when it turns out that there's nothing to say.
     Result<std::optional<Push>> next(Store& store, const HostId& host, Arena& arena);
 
-    // The request was refused instead.
-    void refuse() { asked_.reset(); }
+    // The request was refused instead. What the answer would have told is lost, so all sessions are told of again.
+    void refuse() { *this = FleetFeed(); }
 
     bool isAsked() const { return asked_.has_value(); }
     const Correlation& correlation() const { return *asked_; }
