@@ -2,6 +2,7 @@
 
 #include "base/FileDescriptor.h"
 #include "base/JsonRecord.h"
+#include "host/session/WorktreeHookApproval.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -43,9 +44,9 @@ std::string_view trimmed(std::string_view text, std::string_view blanks)
     return text.substr(begin, text.find_last_not_of(blanks) + 1 - begin);
 }
 
-Result<std::string> writeWorkspaceScripts(const WorkspaceScripts& scripts)
+Result<std::string> writeWorktreeHookApproval(const WorktreeHookApproval& approval)
 {
-    return json::toText(scripts);
+    return json::toText(approval);
 }
 
 BusyFolders::Work BusyFolders::begin(const std::string& path)

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "base/Record.h"
 #include "base/Result.h"
 
 #include <mutex>
@@ -11,6 +10,8 @@
 // out of the project: only regular files are read, and only by workers, as even these may hang.
 namespace korvo::host {
 
+struct WorktreeHookApproval;
+
 // All of a file with fewer bytes than `limit`. None when it is larger, missing, unreadable or a link.
 std::optional<std::string> readSmallFile(const std::string& path, std::size_t limit);
 
@@ -20,23 +21,8 @@ std::optional<std::string> readFileHead(int folder, const char* name, std::size_
 // Without the blanks around it: people write these files.
 std::string_view trimmed(std::string_view text, std::string_view blanks = " \t\r");
 
-// The commands that a project has for its workspaces: when one was made, before one goes, and which files it takes
-// along.
-struct WorkspaceScripts {
-    std::optional<std::string> setup;
-    std::optional<std::string> teardown;
-    std::optional<std::string> include;
-};
-
-constexpr auto members(Record<WorkspaceScripts>)
-{
-    return record(optional("setup", &WorkspaceScripts::setup, nullWhenAbsent),
-                  optional("teardown", &WorkspaceScripts::teardown, nullWhenAbsent),
-                  optional("include", &WorkspaceScripts::include, nullWhenAbsent));
-}
-
-// As they are stored.
-Result<std::string> writeWorkspaceScripts(const WorkspaceScripts& scripts);
+// As it is stored.
+Result<std::string> writeWorktreeHookApproval(const WorktreeHookApproval& approval);
 
 // Folders that work was given out for, waiting or under way. Any thread may ask and tell.
 class BusyFolders {

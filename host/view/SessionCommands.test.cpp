@@ -1,6 +1,7 @@
 #include "host/view/SessionCommands.h"
 
 #include "base/testing/TemporaryFolder.h"
+#include "host/session/WorktreeHookApproval.h"
 #include "host/view/ProjectFiles.h"
 
 #include <filesystem>
@@ -110,9 +111,10 @@ TEST(BusyFolders, AreBusyUntilTheLastWorkIsDone)
     EXPECT_FALSE(folders.isBusy("/a"));
 }
 
-TEST(WorkspaceScripts, AreStoredWithWhatIsMissing)
+TEST(WorktreeHookApproval, IsStoredWithWhatIsMissing)
 {
-    EXPECT_EQ(writeWorkspaceScripts({.setup = "make"}).value(), R"({"setup":"make","teardown":null,"include":null})");
+    EXPECT_EQ(writeWorktreeHookApproval({.setup = "make"}).value(),
+              R"({"setup":"make","teardown":null,"include":null})");
 }
 
 } // namespace
