@@ -93,10 +93,7 @@ constexpr auto members(Record<Status>)
 
 Result<std::int64_t> count(Store& store, Sql sql)
 {
-    auto row = TRY(store.prepare(sql));
-    if (!TRY(row.step()))
-        return Error::CorruptStorage;
-    return std::max<std::int64_t>(row.columnInteger(0), 0);
+    return std::max<std::int64_t>(TRY(store.queryInteger(sql)), 0);
 }
 
 Result<Storage> readStorage(Store& store, const std::string& stateDirectory)
