@@ -247,7 +247,7 @@ private:
     {
         if (tracker_.phase == TurnPhase::Failed) {
             TRY(insertAttention(store_, target_, AttentionTopic::Failed, key_.key, update_.lastSequence));
-            update_.notesChanged |= TRY(queueParentNote(store_, slot_, NoteKind::Failed, turn_));
+            TRY(queueParentNote(store_, slot_, NoteKind::Failed, turn_));
         } else if (tracker_.phase == TurnPhase::Finished) {
             const SessionBeginning beginning = TRY(readSessionOrigin(store_, target_.session, slot_.hasParent));
             const auto note = parentNoteId(slot_, NoteKind::Finished, turn_);
@@ -256,7 +256,6 @@ private:
                                    .sequence = update_.lastSequence,
                                    .person = beginning.tellsPerson(),
                                    .note = note ? std::optional<std::string_view>(*note) : std::nullopt}));
-            update_.notesChanged |= note.has_value();
         }
         return {};
     }
@@ -293,7 +292,6 @@ private:
             update_.turn = output_.beginsTurn;
         update_.isAdoptable = runtime_.isReady;
         update_.hasRefusals |= requests.hasRefused();
-        update_.notesChanged |= requests.notesChanged();
         update_.attentionChanged =
             requests.attentionChanged() || TRY(latestAttention(store_)) != latestAttention_;
         if (update_.attentionChanged && !services_.pushes.isEmpty())

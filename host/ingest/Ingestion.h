@@ -61,7 +61,6 @@ struct ProviderUpdate {
     bool completedTurn = false;
     bool hasRefusals = false;      // refusals wait in `provider_requests` for the agent to be told
     bool attentionChanged = false; // the person's list has another entry, or one less
-    bool notesChanged = false;     // the agent above is to be told something
 };
 
 // The services of all sessions. They outlive it.

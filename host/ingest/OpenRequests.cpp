@@ -156,7 +156,7 @@ Outcome OpenRequests::raiseAttention(std::int64_t sequence)
         const auto topic = isQuestion ? AttentionTopic::Question : AttentionTopic::Approval;
         const auto note = isQuestion ? NoteKind::Question : NoteKind::Approval;
         attentionChanged_ |= TRY(insertAttention(store_, session_.slot.target, topic, key, sequence, request.id));
-        notesChanged_ |= TRY(queueParentNote(store_, session_.slot, note, request.id));
+        TRY(queueParentNote(store_, session_.slot, note, request.id));
     }
     return {};
 }

@@ -40,7 +40,6 @@ public:
     std::span<const TrackedRequest> changed() const { return changed_; }
     bool hasRefused() const { return hasRefused_; }
     bool attentionChanged() const { return attentionChanged_; }
-    bool notesChanged() const { return notesChanged_; }
 
 private:
     AttentionKey keyOf(std::string_view request) const;
@@ -60,7 +59,6 @@ private:
     std::vector<TrackedRequest> changed_;
     bool hasRefused_ = false;
     bool attentionChanged_ = false;
-    bool notesChanged_ = false;
 };
 
 } // namespace korvo::host
