@@ -72,6 +72,7 @@ TEST_F(ClaudeReports, OfTheModeThatItRunsIn)
     EXPECT_EQ(permission(), R"({"inherited":false,"phase":"reported","reason":"The agent reports a mode Korvo doesn't )"
                             R"(list. Treat it as never asking.","unlisted":)"
                             R"("a mode that nobody has heard of, with a name tha"})");
+    EXPECT_EQ(runtime.permission, "") << "or a switch back would count as none";
 }
 
 // No translator makes these yet.

@@ -143,8 +143,7 @@ Result<PermissionReport> followPermission(Store& store, const core::SessionTarge
     TRY(writeAgentPermission(store, session.session, *permission));
     if (permission->reason)
         report.notice = noticeOf(record, *permission->reason);
-    if (permission->mode)
-        report.mode = *permission->mode;
+    report.mode = permission->mode.value_or(""); // from a mode that isn't ours the person can go back to any of them
     return report;
 }
 
