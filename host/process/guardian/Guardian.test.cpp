@@ -16,6 +16,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <poll.h>
+#include <sstream>
 #include <sys/resource.h>
 #include <systemd/sd-bus.h>
 #include <unistd.h>
@@ -314,6 +315,27 @@ TEST_F(GuardianTest, IsMissedOnlyWhenItsAgentIsGoneToo)
     EXPECT_EQ(agent.wait(), -1);
     const auto rest = korvo_host_process_snapshot(left);
     EXPECT_TRUE(!rest || rest->hasEnded());
+}
+
+TEST_F(GuardianTest, IsMissedOnlyWhenNothingIsLeftOfItsEndedAgent)
+{
+    Program first(hostCommand(state(), run, "running", Connection::stream,
+                              {"/bin/sh", "-c", "sleep 1000 & echo $$ $!; wait"}));
+    const pid_t guardian = guardianOf(first);
+    first.signal(SIGKILL);
+    first.wait();
+    GuardedHost host(state());
+    Agent agent(adopted());
+    std::istringstream said(agent.readUntil("\n"));
+    pid_t shell = 0;
+    pid_t left = 0;
+    ASSERT_TRUE(said >> shell >> left);
+    for (const pid_t killed : {guardian, shell}) {
+        ASSERT_EQ(::kill(killed, SIGKILL), 0);
+        waitUntil([&] { return isGone(killed); });
+    }
+    EXPECT_EQ(agent.wait(), -1);
+    EXPECT_TRUE(isGone(left));
 }
 
 TEST_F(GuardianTest, EndsWhenItsDirectoryIsMoved)

@@ -250,7 +250,10 @@ bool contain(const Handle& handle)
 {
     if (!containAgent(processes(), handle.incarnation, handle.key))
         return false;
-    const Sweep left = sweepSession(handle.guardian, 0);
+    // What an agent that has ended left behind keeps the session's id from being used again. Where somebody leads the
+    // session, that is the guardian on its way out, or a stranger.
+    const bool isLed = korvo_host_process_snapshot(handle.guardian).has_value();
+    const Sweep left = sweepSession(handle.guardian, isLed ? 0 : SIGKILL);
     return !left.found && !left.failed;
 }
 
