@@ -1,5 +1,7 @@
 #include "host/process/OfflineProbe.h"
 
+#include "host/process/OwnProgram.h"
+
 #include <cerrno>
 #include <memory>
 #include <seccomp.h>
@@ -27,11 +29,7 @@ void korvo_host_probe_exec(const std::vector<std::string>& arguments)
 {
     if (arguments.empty() || !arguments[0].starts_with('/') || !denySockets())
         return;
-    std::vector<char*> pointers;
-    for (const std::string& argument : arguments)
-        pointers.push_back(const_cast<char*>(argument.c_str()));
-    pointers.push_back(nullptr);
-    ::execv(pointers[0], pointers.data());
+    ::execv(arguments[0].c_str(), pointersTo(arguments).data());
 }
 
 } // namespace korvo::host
