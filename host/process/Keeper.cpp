@@ -84,7 +84,7 @@ constexpr int exited(int status)
     sigemptyset(&none);
     ::sigprocmask(SIG_SETMASK, &none, nullptr);
     ::kill(::getpid(), WTERMSIG(status));
-    ::_exit(128 + WTERMSIG(status));
+    ::_exit(exitStatusOf(status));
 }
 
 // Waits until the session must end, and tells with which status, as `waitpid` tells it.
@@ -135,11 +135,9 @@ int watchOver(pid_t program, int signals, int host)
     letGoOfDescriptors();
     const int status = watchOver(child, arriving, host);
     killSession();
-    if (!WIFSIGNALED(status))
-        ::_exit(WEXITSTATUS(status));
-    if (gifts.contains(givenOwnEnd))
+    if (WIFSIGNALED(status) && gifts.contains(givenOwnEnd))
         endLike(status);
-    ::_exit(128 + WTERMSIG(status));
+    ::_exit(exitStatusOf(status));
 }
 
 // Whichever program starts others is what keeps them too: run again like this, it never gets to its `main`, and so has

@@ -43,11 +43,6 @@ Outcome tellKeeper(pid_t keeper)
     return {};
 }
 
-int exitStatusOf(int status)
-{
-    return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
-}
-
 // A keeper that ended by itself has ended its session before. One that was killed left that to us.
 bool isSessionGone(const siginfo_t& keeper)
 {

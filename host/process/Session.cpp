@@ -87,6 +87,11 @@ void killSession()
     }
 }
 
+int exitStatusOf(int status)
+{
+    return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+}
+
 Result<bool> korvo_host_budget_hold(pid_t leader, BudgetList& held)
 {
     if (leader <= 0 || korvo_host_session_id(leader) != leader)

@@ -28,6 +28,9 @@ bool freezeAndKill(pid_t leader);
 // For the leader itself: returns when nothing else of its session lives.
 void killSession();
 
+// Of what `waitpid` tells: 128 and the signal's number for a process that a signal ended, as shells have it.
+int exitStatusOf(int status);
+
 // While an agent's budget is used up, its session stands still. `held` gets the processes that this stopped, and only
 // they go on later. False when none needed it. `InvalidArgument` unless `leader` leads a session, `SessionFailed` when a
 // process couldn't be stopped.

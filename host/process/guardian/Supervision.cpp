@@ -27,11 +27,6 @@ using Operation = GuardianMessage::Operation;
 
 constexpr int killed = 128 + SIGKILL;
 
-int exitStatusOf(int status)
-{
-    return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
-}
-
 bool holdsBytes(const FileDescriptor& file)
 {
     int size = 0;
