@@ -15,6 +15,8 @@
 namespace korvo::host {
 namespace {
 
+constexpr std::size_t longestContent = 1 << 20;
+
 std::optional<std::string> ownGroup; // once it was looked at
 
 std::string contentOf(int file, std::size_t limit)
@@ -27,9 +29,8 @@ std::string contentOf(int file, std::size_t limit)
 
 std::string contentOf(const std::string& path)
 {
-    constexpr std::size_t enough = 1 << 20;
     const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    return file ? contentOf(file.get(), enough) : "";
+    return file ? contentOf(file.get(), longestContent) : "";
 }
 
 std::string pathIn(pid_t process, const char* name)
@@ -77,11 +78,11 @@ bool isTraced(pid_t process)
     return !contentOf(pathIn(process, "status")).contains("\nTracerPid:\t0\n");
 }
 
-// A process whose start can't be read counts as one with foreign libraries.
+// A process whose start can't be read, or not to its end, counts as one with foreign libraries.
 bool hasForeignLibraries(pid_t process)
 {
     const std::string environment = '\0' + contentOf(pathIn(process, "environ"));
-    return environment.size() == 1 ||
+    return environment.size() == 1 || environment.size() > longestContent ||
            std::ranges::any_of(std::array{"LD_PRELOAD=", "LD_AUDIT=", "LD_LIBRARY_PATH="},
                                [&](const char* name) { return environment.contains('\0' + std::string(name)); });
 }

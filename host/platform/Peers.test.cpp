@@ -78,6 +78,13 @@ TEST(Peers, KnowsTheOwnersAppByItsContent)
     Program altered({cat}, {.environment = {"LD_LIBRARY_PATH=/tmp"}});
     ASSERT_TRUE(answers(altered));
     EXPECT_FALSE(isSigned(altered, right));
+    std::vector<std::string> crowded; // too much to be looked through
+    for (const char letter : std::string_view("ABCDEFGHI"))
+        crowded.push_back(letter + ("=" + std::string(130'000, 'x')));
+    crowded.emplace_back("LD_LIBRARY_PATH=/tmp");
+    Program hidden({cat}, {.environment = crowded});
+    ASSERT_TRUE(answers(hidden));
+    EXPECT_FALSE(isSigned(hidden, right));
 }
 
 TEST(Peers, AGroupIsTheHostsOwnWhenAllDescendsFromHosts)
