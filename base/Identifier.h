@@ -44,11 +44,11 @@ using RequestId = Identifier<struct RequestTag, 16>;
 } // namespace korvo
 
 // Identifiers are random or digests, so their first bytes are hash enough.
-template <class Tag, std::size_t size>
-struct std::hash<korvo::Identifier<Tag, size>> {
-    std::size_t operator()(const korvo::Identifier<Tag, size>& id) const noexcept
+template <class Tag, std::size_t length>
+struct std::hash<korvo::Identifier<Tag, length>> {
+    std::size_t operator()(const korvo::Identifier<Tag, length>& id) const noexcept
     {
-        static_assert(size >= sizeof(std::size_t));
+        static_assert(length >= sizeof(std::size_t));
         return korvo::loadLittleEndian<std::size_t>(id.value.data());
     }
 };

@@ -142,9 +142,9 @@ struct MemberTable {
 
     constexpr NameList<size> nameList() const
     {
-        return [this]<std::size_t... place>(std::index_sequence<place...>) {
-            return NameList<size>({at<place>().name...});
-        }(std::make_index_sequence<size>());
+        return []<std::size_t... place>([[maybe_unused]] const MemberTable& table, std::index_sequence<place...>) {
+            return NameList<size>({table.template at<place>().name...});
+        }(*this, std::make_index_sequence<size>());
     }
 };
 

@@ -18,6 +18,17 @@ public:
 // An operation that yields nothing but can fail: `Outcome close();`, `return {};`
 using Outcome = Result<void>;
 
+namespace detail {
+
+// std::expected asks that its value be looked at. Who tries an operation for its effect alone needn't.
+template <class T>
+constexpr decltype(auto) valueOf(T&& result)
+{
+    return *std::forward<T>(result);
+}
+
+} // namespace detail
+
 } // namespace korvo
 
 // The value of a Result; an error leaves the calling function at once.
@@ -26,5 +37,5 @@ using Outcome = Result<void>;
         auto&& korvoTried = (expression);                                                                              \
         if (!korvoTried.has_value()) [[unlikely]]                                                                      \
             return korvoTried.error();                                                                                 \
-        *std::move(korvoTried);                                                                                        \
+        ::korvo::detail::valueOf(std::move(korvoTried));                                                               \
     })

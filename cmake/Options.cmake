@@ -13,12 +13,11 @@ add_compile_options(
     $<$<COMPILE_LANGUAGE:CXX>:-Woverloaded-virtual>
     $<$<COMPILE_LANGUAGE:CXX>:-Wextra-semi>
     -Wno-missing-field-initializers # Left out of a designated initializer means its default.
-    # What the optimiser guesses is often wrong in g++ 12, around std::string and std::expected; the sanitizers tell truly.
-    -Wno-maybe-uninitialized -Wno-restrict -Wno-array-bounds -Wno-stringop-overflow -Wno-stringop-overread
+    $<$<COMPILE_LANGUAGE:CXX>:-Wno-ambiguous-reversed-operator> # That is how std::expected compares with a value.
 
     # Everywhere alike, or the precompiled header fits only some of the targets.
     -fPIC -fvisibility=hidden $<$<COMPILE_LANGUAGE:CXX>:-fvisibility-inlines-hidden>
-    -fpch-preprocess)
+    -fbracket-depth=1024) # The tables of records fold over more members than clang's 256.
 
 # Assertions stay on in release builds: an impossible state must end the program, not go on with someone's secrets.
 add_compile_definitions(_GLIBCXX_ASSERTIONS)
@@ -33,7 +32,7 @@ else()
     message(FATAL_ERROR "KORVO_BUILD is release, test or fuzz, not \"${KORVO_BUILD}\".")
 endif()
 if(KORVO_BUILD STREQUAL "fuzz")
-    add_compile_options(-fsanitize-coverage=trace-pc,trace-cmp)
+    add_compile_options(-fsanitize=fuzzer-no-link)
 endif()
 
 add_link_options(-fuse-ld=mold)

@@ -2,7 +2,8 @@
 #
 #     korvo_room(USES base core host/platform LIBRARIES korvo::sqlite lz4)
 #
-# The library takes every *.cpp of the folder and the folders below; new files need no edit. Apart from it stand:
+# The library takes every *.cpp of the folder and the folders below, but for those that are rooms themselves; new files
+# need no edit. Apart from it stand:
 #
 #     Name.test.cpp    all of them make the room's test program, ROOM-tests, in test builds
 #     Name.bench.cpp   each is a program of its own, Name-bench, in release builds
@@ -21,7 +22,8 @@ function(korvo_add_rooms list)
     string(REPLACE " " ";" rooms "${lines}")
     set_property(GLOBAL PROPERTY korvo_rooms ${rooms})
 
-    file(GLOB found CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} */CMakeLists.txt host/*/CMakeLists.txt)
+    file(GLOB found CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR}
+        */CMakeLists.txt */*/CMakeLists.txt */*/*/CMakeLists.txt)
     foreach(room IN LISTS rooms)
         if("${room}/CMakeLists.txt" IN_LIST found)
             add_subdirectory(${room})
@@ -72,6 +74,12 @@ endfunction()
 # Sorts the folder's files into sources, testing_sources, test_sources, bench_sources and fuzz_sources.
 macro(korvo_find_sources)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
+    file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+    get_property(rooms GLOBAL PROPERTY korvo_rooms)
+    list(FILTER rooms INCLUDE REGEX "^${folder}/")
+    foreach(nested IN LISTS rooms)
+        list(FILTER sources EXCLUDE REGEX "^${CMAKE_SOURCE_DIR}/${nested}/")
+    endforeach()
     foreach(kind IN ITEMS test bench fuzz)
         set(${kind}_sources ${sources})
         list(FILTER ${kind}_sources INCLUDE REGEX "\\.${kind}\\.cpp$")
@@ -103,9 +111,8 @@ function(korvo_fuzzer source)
     korvo_room_name(name)
     get_filename_component(program ${source} NAME_WE)
     if(KORVO_BUILD STREQUAL "fuzz")
-        file(GLOB library /usr/lib/llvm-14/lib/clang/*/lib/linux/libclang_rt.fuzzer-${CMAKE_SYSTEM_PROCESSOR}.a)
-        korvo_program(${program}-fuzz ${source} LIBRARIES ${ARGN} korvo-count-edges ${library})
-        target_link_options(${program}-fuzz PRIVATE LINKER:--wrap=__sanitizer_cov_trace_pc)
+        korvo_program(${program}-fuzz ${source} LIBRARIES ${ARGN})
+        target_link_options(${program}-fuzz PRIVATE -fsanitize=fuzzer)
         return()
     endif()
 
@@ -160,8 +167,3 @@ add_library(korvo-standard-tests OBJECT EXCLUDE_FROM_ALL ${CMAKE_BINARY_DIR}/emp
 target_precompile_headers(korvo-standard-tests PRIVATE <base/Standard.h> <gmock/gmock.h> <gtest/gtest.h>)
 set_target_properties(korvo-standard korvo-standard-tests PROPERTIES
     CXX_COMPILER_LAUNCHER "${CMAKE_SOURCE_DIR}/cmake/precompile;${CMAKE_CXX_COMPILER_LAUNCHER}")
-
-if(KORVO_BUILD STREQUAL "fuzz")
-    add_library(korvo-count-edges OBJECT ${CMAKE_SOURCE_DIR}/tools/fuzzing/CountEdges.cpp)
-    target_compile_options(korvo-count-edges PRIVATE -fno-sanitize=all -fno-sanitize-coverage=trace-pc,trace-cmp)
-endif()
