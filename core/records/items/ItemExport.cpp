@@ -1,6 +1,6 @@
 #include "core/records/items/ItemExport.h"
 
-#include <limits>
+#include "core/records/items/ItemStates.h"
 
 namespace korvo::core {
 namespace {
@@ -55,78 +55,6 @@ static_assert(offsetof(I, notice_recovery) == 408);
 static_assert(offsetof(I, notice_resets_at) == 416);
 static_assert(offsetof(I, notice_retry_at) == 424);
 
-constexpr std::string_view noReviewReason = "The original host review reason is unavailable.";
-
-enum class StepState : std::uint8_t { Running, Succeeded, Failed, Stopped, Denied, Waiting };
-enum class RequestState : std::uint8_t { Waiting, AnswerSent, AnswerRejected, Decided, Withdrawn, Closed };
-
-// A program that ended by a signal of the person's has neither succeeded nor failed.
-StepState stateAfter(std::int32_t exitCode)
-{
-    switch (exitCode) {
-    case 0: return StepState::Succeeded;
-    case 128 + 2:
-    case 128 + 9:
-    case 128 + 15: return StepState::Stopped;
-    default: return StepState::Failed;
-    }
-}
-
-std::optional<StepState> toolState(ToolStatus status, std::optional<std::int32_t> exitCode)
-{
-    switch (status) {
-    case ToolStatus::Pending:
-    case ToolStatus::Running: return StepState::Running;
-    case ToolStatus::Completed: return stateAfter(exitCode.value_or(0));
-    case ToolStatus::Failed:
-        return exitCode && stateAfter(*exitCode) == StepState::Stopped ? StepState::Stopped : StepState::Failed;
-    case ToolStatus::Denied: return StepState::Denied;
-    case ToolStatus::Interrupted:
-    case ToolStatus::Unknown: return StepState::Stopped;
-    }
-    return std::nullopt;
-}
-
-std::optional<StepState> outcomeState(RequestOutcome outcome)
-{
-    if (outcome == RequestOutcome::Denied)
-        return StepState::Denied;
-    return isDecision(outcome) ? StepState::Succeeded : StepState::Stopped;
-}
-
-std::optional<StepState> stepState(const ItemValue& value, bool pending, std::optional<std::int32_t> exitCode)
-{
-    using enum ProviderRecordKind;
-    switch (value.kind) {
-    case ToolCall:
-    case ToolResult:
-    case FileEdit:
-    case Command: return value.toolStatus ? toolState(*value.toolStatus, exitCode) : std::nullopt;
-    case Question:
-    case Approval:
-        if (pending)
-            return StepState::Waiting;
-        return value.outcome ? outcomeState(*value.outcome) : std::nullopt;
-    case Status: return exitCode ? std::optional(stateAfter(*exitCode)) : std::nullopt;
-    default: return std::nullopt;
-    }
-}
-
-std::optional<RequestState> requestState(const ItemValue& value, bool pending)
-{
-    if (!value.isRequest())
-        return std::nullopt;
-    if (value.outcome == RequestOutcome::Withdrawn)
-        return RequestState::Withdrawn;
-    if (value.outcome)
-        return isDecision(*value.outcome) ? RequestState::Decided : RequestState::Closed;
-    if (!pending)
-        return RequestState::Closed;
-    if (!value.answerDelivery)
-        return RequestState::Waiting;
-    return value.answerDelivery == AnswerDelivery::Sent ? RequestState::AnswerSent : RequestState::AnswerRejected;
-}
-
 korvo_text exportText(std::string_view text)
 {
     return {text.empty() ? "" : text.data(), text.size()};
@@ -134,30 +62,21 @@ korvo_text exportText(std::string_view text)
 
 void exportNotice(const ItemValue& value, korvo_projection_item& item)
 {
-    constexpr std::int64_t latest = std::numeric_limits<std::int64_t>::max();
+    const std::optional<ItemNotice> notice = shownNotice(value);
     item.notice_reason = item.notice_recovery = -1;
-    if (!value.notice)
+    if (!notice)
         return;
-    const ProviderNotice& notice = *value.notice;
-    item.notice_reason = static_cast<std::int32_t>(notice.reason);
-    item.notice_recovery = static_cast<std::int32_t>(notice.recovery);
-    if (notice.resetsAt && *notice.resetsAt <= latest / 1000)
-        item.notice_resets_at = *notice.resetsAt * 1000;
-    if (notice.retryDelay && value.admittedAt &&
-        *value.admittedAt <= static_cast<std::uint64_t>(latest - *notice.retryDelay))
-        item.notice_retry_at = static_cast<std::int64_t>(*value.admittedAt + *notice.retryDelay);
+    item.notice_reason = static_cast<std::int32_t>(notice->reason);
+    item.notice_recovery = static_cast<std::int32_t>(notice->recovery);
+    item.notice_resets_at = notice->resetsAt.value_or(0);
+    item.notice_retry_at = notice->retryAt.value_or(0);
 }
 
 } // namespace
 
-std::int32_t exportPhase(std::optional<TurnPhase> phase)
-{
-    return phase == TurnPhase::Uncertain ? -1 : exportCode(phase);
-}
-
 korvo_projection_item exportItem(const ItemId& id, const ItemValue& value, const ItemPlace& place)
 {
-    const std::optional<std::int32_t> exitCode = value.exitCode ? value.exitCode : value.exitStatus;
+    const std::optional<std::int32_t> exitCode = shownExitCode(value);
     korvo_projection_item item{
         .position = place.position,
         .turn = place.turn,
@@ -165,7 +84,7 @@ korvo_projection_item exportItem(const ItemId& id, const ItemValue& value, const
         .provider = static_cast<std::int32_t>(value.provider),
         .kind = static_cast<std::uint32_t>(value.kind),
         .role = exportCode(value.role),
-        .phase = exportPhase(value.phase),
+        .phase = exportCode(shownPhase(value.phase)),
         .tool_status = exportCode(value.toolStatus),
         .origin = exportCode(value.origin),
         .server_side = value.serverSide,
@@ -188,9 +107,9 @@ korvo_projection_item exportItem(const ItemId& id, const ItemValue& value, const
         .decided_locally = value.decidedLocally,
         .can_approve = exportCode(value.canApprove),
         .risk = exportCode(value.risk),
-        .review_reason = exportText(value.reviewReason.view()),
-        .risk_reason = exportText(value.riskReason.view()),
-        .step_state = exportCode(stepState(value, place.pending, exitCode)),
+        .review_reason = exportText(shownReviewReason(value)),
+        .risk_reason = exportText(shownRiskReason(value)),
+        .step_state = exportCode(stepState(value, place.pending)),
         .exit_code = exitCode.value_or(0),
         .has_exit_code = exitCode.has_value(),
         .has_duration = value.duration.has_value(),
@@ -204,11 +123,6 @@ korvo_projection_item exportItem(const ItemId& id, const ItemValue& value, const
     };
     std::ranges::copy(id.value, item.id);
     exportNotice(value, item);
-    if (value.kind == ProviderRecordKind::Approval && value.riskReason.empty()) {
-        item.risk_reason = exportText(noReviewReason);
-        if (!value.risk && value.reviewReason.empty())
-            item.review_reason = exportText(noReviewReason);
-    }
     return item;
 }
 

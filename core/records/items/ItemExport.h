@@ -22,9 +22,7 @@ struct ItemPlace {
 // Points into the value's texts.
 korvo_projection_item exportItem(const ItemId& id, const ItemValue& value, const ItemPlace& place);
 
-// -1 when absent. Clients know no code for an uncertain phase, so that is absent too.
-std::int32_t exportPhase(std::optional<TurnPhase> phase);
-
+// -1 when absent.
 template <class Code>
 std::int32_t exportCode(std::optional<Code> code)
 {

@@ -1,6 +1,7 @@
 #include "core/records/projection/ProjectionVisit.h"
 
 #include "core/records/items/ItemExport.h"
+#include "core/records/projection/ShownTurns.h"
 
 namespace korvo::core {
 namespace {
@@ -28,80 +29,22 @@ static_assert(offsetof(Changes, copied) == 36);
 static_assert(offsetof(Changes, reused) == 40);
 static_assert(offsetof(Changes, copied_text) == 48);
 
-// The turns that the items belong to, in the order in which they first come.
-class ShownTurns {
-public:
-    explicit ShownTurns(const ItemList& items)
-    {
-        slots_.fill(free);
-        for (std::size_t place = 0; place < items.size(); ++place) {
-            const Item& item = items.at(place);
-            turnOf_[place] = free;
-            if (item.value.turnId.empty())
-                continue;
-            turnOf_[place] = find(item.value.turnId.view());
-            add(item, turns_[turnOf_[place]]);
-        }
+void showTurns(std::span<const ShownTurn> turns, const Visitor& visitor)
+{
+    for (std::size_t place = 0; place < turns.size(); ++place) {
+        const ShownTurn& shown = turns[place];
+        const Turn turn{
+            .position = place,
+            .id = {shown.id.data(), shown.id.size()},
+            .phase = exportCode(shown.phase),
+            .origin = exportCode(shown.origin),
+            .started_at = shown.startedAt.value_or(0),
+            .ended_at = shown.endedAt.value_or(0),
+            .active = shown.active,
+        };
+        visitor.turn(visitor.context, &turn);
     }
-
-    std::uint32_t turnOf(std::size_t item) const { return turnOf_[item] == free ? ItemPlace::noTurn : turnOf_[item]; }
-
-    void show(const TurnTable& table, const Visitor& visitor) const
-    {
-        for (std::uint16_t place = 0; place < count_; ++place) {
-            const ShownTurn& shown = turns_[place];
-            const TurnTable::Turn* const known = table.find(TurnTable::keyOf(shown.id));
-            const auto phase = known != nullptr ? known->phase : std::nullopt;
-            std::optional<std::uint64_t> startedAt = shown.startedAt;
-            if (known != nullptr && known->startedAt)
-                startedAt = std::min(startedAt.value_or(*known->startedAt), *known->startedAt);
-            const Turn turn{
-                .position = place,
-                .id = {shown.id.data(), shown.id.size()},
-                .phase = exportPhase(phase),
-                .origin = exportCode(shown.latest != nullptr ? shown.latest->value.origin : std::nullopt),
-                .started_at = startedAt.value_or(0),
-                .ended_at = known != nullptr ? known->endedAt.value_or(0) : 0,
-                .active = phase && !hasEnded(*phase),
-            };
-            visitor.turn(visitor.context, &turn);
-        }
-    }
-
-private:
-    static constexpr std::uint16_t free = 0xFFFF;
-
-    struct ShownTurn {
-        std::string_view id;
-        std::optional<std::uint64_t> startedAt;
-        const Item* latest = nullptr; // of those that tell their origin
-    };
-
-    std::uint16_t find(std::string_view id)
-    {
-        std::size_t slot = std::hash<std::string_view>()(id) % slots_.size();
-        while (slots_[slot] != free && turns_[slots_[slot]].id != id)
-            slot = (slot + 1) % slots_.size();
-        if (slots_[slot] == free) {
-            slots_[slot] = count_;
-            turns_[count_++].id = id;
-        }
-        return slots_[slot];
-    }
-
-    static void add(const Item& item, ShownTurn& turn)
-    {
-        if (item.value.admittedAt)
-            turn.startedAt = std::min(turn.startedAt.value_or(*item.value.admittedAt), *item.value.admittedAt);
-        if (item.value.origin && (turn.latest == nullptr || item.changedAt >= turn.latest->changedAt))
-            turn.latest = &item;
-    }
-
-    std::array<std::uint16_t, 1024> slots_; // twice as many as there can be turns
-    std::array<std::uint16_t, 512> turnOf_;
-    std::array<ShownTurn, 512> turns_{};
-    std::uint16_t count_ = 0;
-};
+}
 
 // Finds items in the view before. Items keep their order, so each is looked for behind the one found last.
 class EarlierView {
@@ -156,8 +99,8 @@ korvo_projection_changes visitChanges(const Projection& projection, std::uint64_
     changes.full = full;
 
     const ItemList& items = projection.items;
-    const ShownTurns turns(items);
-    turns.show(projection.turns, visitor);
+    const ShownTurns turns(projection);
+    showTurns(turns.all(), visitor);
     EarlierView earlier(shown, !full);
     ShownView now{.revision = shown.revision + 1, .count = static_cast<std::uint16_t>(items.size())};
     for (std::uint32_t place = 0; place < items.size(); ++place) {
