@@ -191,7 +191,8 @@ private:
         hunk_.file = file_;
         if (hunk_.count > 0 || !hunk_.range.empty())
             diff_.hunks.push_back(hunk_);
-        hunk_ = {.first = diff_.lines.size()};
+        hunk_ = {};
+        hunk_.first = diff_.lines.size();
     }
 
     Diff& diff_;
@@ -222,7 +223,7 @@ std::shared_ptr<const Diff> Diff::plain(std::string text)
         diff->lines.push_back({DiffLine::Kind::Context, rest.substr(0, end), 0, diff->largestNumber_});
         rest.remove_prefix(isLast ? rest.size() : end + 1);
     }
-    diff->hunks.push_back({.count = diff->lines.size()});
+    diff->hunks.emplace_back().count = diff->lines.size();
     return diff;
 }
 

@@ -1,4 +1,5 @@
 #include "content/diff/Diff.h"
+#include "content/diff/SpokenLine.h"
 
 #include <gtest/gtest.h>
 
@@ -67,6 +68,16 @@ TEST(Diff, GivesBackThePatchWithTheBlankLinesThatWereCutOff)
 {
     EXPECT_EQ(Diff::read("@@ -1,3 +1,4 @@\n+a\n b")->patch(), "@@ -1,3 +1,4 @@\n+a\n b\n\n\n");
     EXPECT_EQ(Diff::read("@@ -1 +1 @@\n-a\n+b\n")->patch(), "@@ -1 +1 @@\n-a\n+b\n");
+}
+
+TEST(Diff, SpeaksALineInOneSentence)
+{
+    const auto diff = Diff::read("@@ -7,3 +7,3 @@\n-a\n+\t\n \u00a0\n b\n\\ No newline at end of file\n+c");
+    std::vector<std::string> said;
+    for (const DiffLine& line : diff->lines)
+        said.push_back(spoken(line));
+    EXPECT_EQ(said, (std::vector<std::string>{"Removed, line 7: a", "Added, line 7: blank", "Line 8: blank", "Line 9: b",
+                                              "\\ No newline at end of file", "Added, line unknown: c"}));
 }
 
 } // namespace

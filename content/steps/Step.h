@@ -1,0 +1,53 @@
+#pragma once
+
+#include "client/conversation/ConversationItem.h"
+
+#include <span>
+
+namespace korvo::content {
+
+// One thing that an agent did: the call of a tool, its result and the request that came before it, or a thought. It never
+// changes. Its words for a line, a row and a page are in WorkTally.h, StepRow.h and StepPage.h.
+struct Step {
+    enum class Kind : std::uint8_t { Read, Search, Edit, Command, Fetch, Think, Other };
+
+    ConversationItemPointer item;    // the call; a result stands here only where its call is out of sight
+    ConversationItemPointer result;  // null: there is none yet
+    ConversationItemPointer request; // null: nobody was asked
+
+    Kind kind = Kind::Other;
+    std::string target; // what it acted on: a file, a search, the first line of a command
+    std::string output; // what it gave back
+    std::int64_t added = 0;
+    std::int64_t removed = 0;
+    std::optional<core::StepState> state;
+    std::optional<std::int32_t> exitCode;
+    std::optional<std::int64_t> duration; // milliseconds
+
+    const std::string& id() const { return item->id; }
+    bool hasFailed() const { return state == core::StepState::Failed || exitCode.value_or(0) != 0; }
+};
+
+using StepPointer = std::shared_ptr<const Step>;
+using Steps = std::vector<StepPointer>;
+
+// The first may be null if the others aren't.
+StepPointer makeStep(ConversationItemPointer call, ConversationItemPointer result, ConversationItemPointer request = {});
+
+// The steps of a run of items, in the order in which they began; items that are no steps are passed over. Those that are the
+// same as in `before` are the same objects.
+Steps stepsOf(std::span<const ConversationItemPointer> items, const Steps& before = {});
+
+// What a tool is for, told by the words in its name.
+Step::Kind kindOfTool(std::string_view name);
+
+// The values that a tool was called with, as they stand in the JSON of an item: its name, and the value as text.
+struct StepInput {
+    std::string name;
+    std::string value;
+    bool isText = false; // else the value is a number, yes or no, or JSON
+    std::optional<bool> answer;
+};
+std::vector<StepInput> inputsOf(const ConversationItem& item);
+
+} // namespace korvo::content
