@@ -20,3 +20,6 @@ set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
 # The second one is for what ccache has made relative to the build folder already.
 file(RELATIVE_PATH checkout ${CMAKE_BINARY_DIR} ${CMAKE_SOURCE_DIR})
 add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -ffile-prefix-map=${checkout}=)
+
+# In CMake's own words the paths of a precompiled header stand behind -Xclang, where ccache can't make them relative.
+set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -include-pch <PCH_FILE>)

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "host/ingest/Ingestion.h"
-#include "host/platform/EventLoop.h"
+#include "base/EventLoop.h"
 #include "host/session/Reservations.h"
 #include "host/session/SessionProcesses.h"
 #include "host/store/Durability.h"

@@ -4,7 +4,7 @@
 #include "host/ingest/Ingestion.h"
 #include "host/live/delivery/AskedControls.h"
 #include "host/live/input/PromptBuilder.h"
-#include "host/platform/EventLoop.h"
+#include "base/EventLoop.h"
 #include "host/process/Spawn.h"
 #include "host/provider/ProviderFailure.h"
 #include "host/session/ExitReason.h"

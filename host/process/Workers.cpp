@@ -1,6 +1,6 @@
 #include "host/process/Workers.h"
 
-#include "host/platform/EventLoop.h"
+#include "base/EventLoop.h"
 #include "host/platform/QuietThread.h"
 
 #include <array>

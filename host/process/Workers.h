@@ -5,10 +5,12 @@
 #include <functional>
 #include <memory>
 
+namespace korvo {
+class EventLoop;
+}
+
 // Slow work off the event loop: files of projects, other programs, the network.
 namespace korvo::host {
-
-class EventLoop;
 
 // Work of one lane is done one after the other, and never waits for that of another.
 enum class WorkerLane : std::uint8_t {

@@ -1,7 +1,7 @@
 #include "host/process/Workers.h"
 
 #include "base/testing/SettableClock.h"
-#include "host/platform/EventLoop.h"
+#include "base/EventLoop.h"
 
 #include <future>
 #include <gtest/gtest.h>

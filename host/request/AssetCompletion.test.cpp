@@ -2,7 +2,7 @@
 
 #include "base/JsonRecord.h"
 #include "base/testing/SettableClock.h"
-#include "host/platform/EventLoop.h"
+#include "base/EventLoop.h"
 #include "host/request/Answers.h"
 #include "host/request/CommandJournal.h"
 #include "host/request/testing/TestCall.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/platform/EventLoop.h"
+#include "base/EventLoop.h"
 #include "host/request/Answers.h"
 #include "host/request/Requester.h"
 #include "host/request/ServedRequest.h"

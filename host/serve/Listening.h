@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/platform/EventLoop.h"
+#include "base/EventLoop.h"
 #include "host/platform/Sockets.h"
 #include "host/store/StateFolder.h"
 

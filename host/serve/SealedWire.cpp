@@ -3,7 +3,7 @@
 #include "core/channel/ChannelMessage.h"
 #include "core/channel/DirectChunks.h"
 #include "core/channel/EndToEndChannel.h"
-#include "host/platform/EventLoop.h"
+#include "base/EventLoop.h"
 #include "host/platform/Sockets.h"
 #include "host/serve/Wire.h"
 

@@ -1,6 +1,6 @@
 #include "host/view/KeptAnswers.h"
 
-#include "host/platform/EventLoop.h"
+#include "base/EventLoop.h"
 #include "host/request/testing/TestCall.h"
 
 #include <gtest/gtest.h>

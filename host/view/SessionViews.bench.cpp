@@ -1,5 +1,5 @@
 #include "base/testing/TemporaryFolder.h"
-#include "host/platform/EventLoop.h"
+#include "base/EventLoop.h"
 #include "host/request/HostRequest.h"
 #include "host/request/OwnerConfirmations.h"
 #include "host/request/Requester.h"

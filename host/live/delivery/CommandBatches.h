@@ -1,7 +1,7 @@
 #pragma once
 
 #include "host/live/delivery/CommandWitness.h"
-#include "host/platform/EventLoop.h"
+#include "base/EventLoop.h"
 
 #include <deque>
 #include <memory>

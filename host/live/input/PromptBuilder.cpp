@@ -4,7 +4,7 @@
 #include "base/Hash.h"
 #include "base/JsonWriter.h"
 #include "base/Text.h"
-#include "host/platform/EventLoop.h"
+#include "base/EventLoop.h"
 #include "host/platform/QuietThread.h"
 #include "host/provider/acp/Content.h"
 

@@ -7,11 +7,13 @@
 #include <functional>
 #include <memory>
 
+namespace korvo {
+class EventLoop;
+}
+
 // A message with files reaches an ACP agent as one line that holds them all, up to 6 MiB. Reading and encoding them is
 // work for a thread of its own.
 namespace korvo::host {
-
-class EventLoop;
 
 struct PromptOrder {
     std::string command;

@@ -4,7 +4,7 @@
 #include "base/Text.h"
 #include "base/testing/SettableClock.h"
 #include "base/testing/TemporaryFolder.h"
-#include "host/platform/EventLoop.h"
+#include "base/EventLoop.h"
 
 #include <fstream>
 #include <gtest/gtest.h>

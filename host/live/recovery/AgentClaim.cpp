@@ -1,6 +1,6 @@
 #include "host/live/recovery/AgentClaim.h"
 
-#include "host/platform/EventLoop.h"
+#include "base/EventLoop.h"
 
 #include <poll.h>
 

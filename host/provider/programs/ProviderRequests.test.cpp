@@ -3,7 +3,7 @@
 #include "base/Clock.h"
 #include "base/Random.h"
 #include "base/testing/StandInAgent.h"
-#include "host/platform/EventLoop.h"
+#include "base/EventLoop.h"
 #include "host/process/Workers.h"
 #include "host/provider/programs/SessionStartRecords.h"
 #include "host/request/Answers.h"

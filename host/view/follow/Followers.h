@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/platform/EventLoop.h"
+#include "base/EventLoop.h"
 #include "host/view/AttentionList.h"
 #include "host/view/follow/AttentionFeed.h"
 #include "host/view/follow/EventPages.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/platform/EventLoop.h"
+#include "base/EventLoop.h"
 #include "host/request/testing/TestCall.h"
 #include "host/session/testing/SessionTest.h"
 #include "host/view/SessionProjects.h"

@@ -1,4 +1,4 @@
-#include "host/platform/EventLoop.h"
+#include "base/EventLoop.h"
 
 #include "base/testing/SettableClock.h"
 
@@ -9,7 +9,7 @@
 #include <thread>
 #include <unistd.h>
 
-namespace korvo::host {
+namespace korvo {
 namespace {
 
 struct SocketPair {
@@ -144,4 +144,4 @@ TEST_F(EventLoopTest, OtherThreadsWakeItWithWork)
 }
 
 } // namespace
-} // namespace korvo::host
+} // namespace korvo

@@ -1,4 +1,4 @@
-#include "host/platform/EventLoop.h"
+#include "base/EventLoop.h"
 
 #include <algorithm>
 #include <array>
@@ -10,7 +10,7 @@
 #include <unistd.h>
 #include <utility>
 
-namespace korvo::host {
+namespace korvo {
 namespace {
 
 constexpr std::uint64_t wakeKey = std::numeric_limits<std::uint64_t>::max();
@@ -117,7 +117,7 @@ EventLoop::Timer EventLoop::timer(std::function<void()> call)
     return timer;
 }
 
-void EventLoop::post(std::function<void()> call)
+void EventLoop::post(std::move_only_function<void()> call)
 {
     {
         const std::scoped_lock lock(postedMutex_);
@@ -200,12 +200,12 @@ void EventLoop::callPosted()
 {
     std::uint64_t count = 0;
     [[maybe_unused]] const auto taken = ::read(wake_.get(), &count, sizeof count);
-    std::vector<std::function<void()>> posted;
+    std::vector<std::move_only_function<void()>> posted;
     {
         const std::scoped_lock lock(postedMutex_);
         posted.swap(posted_);
     }
-    for (const auto& call : posted)
+    for (auto& call : posted)
         call();
 }
 
@@ -281,4 +281,4 @@ bool EventLoop::Timer::isSet() const
     return waiting_ && waiting_->time != notSet;
 }
 
-} // namespace korvo::host
+} // namespace korvo

@@ -10,9 +10,9 @@
 #include <set>
 #include <vector>
 
-namespace korvo::host {
+namespace korvo {
 
-// The host's one loop. It waits for descriptors and for points in time, and calls whoever asked for them:
+// One thread's loop: the host has one, so has the app's client. It waits for descriptors and for points in time, and calls whoever asked for them:
 //
 //     Watch watch_ = loop.watch(socket, Readiness::readable, [this](Readiness ready) { step(ready); });
 //     Timer deadline_ = loop.timer([this] { giveUp(); });
@@ -46,7 +46,7 @@ public:
     Timer timer(std::function<void()> call);
 
     // From any thread: runs `call` on the loop's own, soon and in order.
-    void post(std::function<void()> call);
+    void post(std::move_only_function<void()> call);
 
     // Monotonic nanoseconds at which the present pass began to call.
     std::int64_t now() const { return now_; }
@@ -89,7 +89,7 @@ private:
     bool stopping_ = false;
 
     std::mutex postedMutex_;
-    std::vector<std::function<void()>> posted_;
+    std::vector<std::move_only_function<void()>> posted_;
 };
 
 using Readiness = EventLoop::Readiness;
@@ -145,4 +145,4 @@ private:
 constexpr std::int64_t milliseconds(std::int64_t count) { return count * 1'000'000; }
 constexpr std::int64_t seconds(std::int64_t count) { return count * 1'000'000'000; }
 
-} // namespace korvo::host
+} // namespace korvo
