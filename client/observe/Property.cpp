@@ -1,41 +1,63 @@
 #include "client/observe/Property.h"
 
-#include <algorithm>
+#include "client/observe/Loop.h"
 
 namespace korvo {
 
 Source::~Source()
 {
-    for (Watcher* watcher : watchers_)
-        std::erase(watcher->sources_, this);
+    for (const Link& link : watchers_) {
+        std::vector<Watcher::Link>& sources = link.watcher->sources_;
+        sources[link.place] = sources.back();
+        const Watcher::Link& moved = sources[link.place];
+        moved.source->watchers_[moved.place].place = link.place;
+        sources.pop_back();
+    }
 }
 
-void Source::wasRead() const
+void Source::follow(Watcher& watcher) const
 {
-    Watcher* watcher = Watcher::current;
-    if (!watcher || std::ranges::find(watchers_, watcher) != watchers_.end())
+    if (std::exchange(lastReading_, watcher.reading_) == watcher.reading_)
         return;
-    watchers_.push_back(watcher);
-    watcher->sources_.push_back(this);
+    watchers_.push_back({&watcher, watcher.sources_.size()});
+    watcher.sources_.push_back({this, watchers_.size() - 1});
 }
 
 void Source::changed()
 {
+    assert(thread_ == std::this_thread::get_id() && "a property is changed by another thread than its own");
+    if (watchers_.empty())
+        return;
     const bool wasQuiet = Changes::due.empty();
-    for (Watcher* watcher : watchers_)
-        if (!std::exchange(watcher->due_, true))
-            Changes::due.push_back(watcher);
-    if (wasQuiet && !Changes::due.empty() && Changes::wake)
+    for (const Link& link : watchers_)
+        if (!link.watcher->due_) {
+            Changes::due.push_back(link.watcher);
+            link.watcher->due_ = Changes::due.size();
+        }
+    Loop* const loop = Loop::find();
+    if (loop && !std::exchange(loop->willDeliver_, true))
+        loop->post([loop] {
+            loop->willDeliver_ = false;
+            Changes::deliver();
+        });
+    if (!loop && wasQuiet && Changes::wake)
         Changes::wake();
 }
 
 void Watcher::forget()
 {
-    for (const Source* source : sources_)
-        std::erase(source->watchers_, this);
-    sources_.clear();
-    if (std::exchange(due_, false))
-        std::ranges::replace(Changes::due, this, nullptr);
+    while (!sources_.empty()) {
+        const Link link = sources_.back();
+        sources_.pop_back();
+        std::vector<Source::Link>& watchers = link.source->watchers_;
+        watchers[link.place] = watchers.back();
+        const Source::Link& moved = watchers[link.place];
+        if (moved.watcher != this || moved.place < sources_.size())
+            moved.watcher->sources_[moved.place].place = link.place;
+        watchers.pop_back();
+    }
+    if (due_)
+        Changes::due[std::exchange(due_, 0) - 1] = nullptr;
 }
 
 void Changes::deliver()
@@ -44,7 +66,7 @@ void Changes::deliver()
         Watcher* watcher = std::exchange(due[next], nullptr);
         if (!watcher)
             continue;
-        watcher->due_ = false;
+        watcher->due_ = 0;
         watcher->changed_();
     }
     due.clear();

@@ -26,6 +26,47 @@ namespace korvo {
 template <class T = void>
 class Task;
 
+// What a task hands on to all that it awaits and starts, on whichever thread they run: who measures it, say.
+class TaskContext {
+public:
+    using Pointer = std::shared_ptr<const TaskContext>;
+
+    virtual ~TaskContext() = default;
+    static const Pointer& current() { return current_; }
+
+    // For one operation, also across its waits.
+    class Binding {
+    public:
+        explicit Binding(Pointer context) : own_(context.get()), outer_(std::exchange(current_, std::move(context))) {}
+        Binding(const Binding&) = delete;
+        Binding& operator=(const Binding&) = delete;
+        ~Binding()
+        {
+            if (current_.get() == own_) // nothing of a task's is bound while it waits, and it may go then
+                current_ = std::move(outer_);
+        }
+
+    private:
+        const TaskContext* const own_;
+        Pointer outer_;
+    };
+
+    // Around every entry into a task from outside. When it waits, what it has bound is undone.
+    class Entry {
+    public:
+        explicit Entry(Pointer context) : outer_(std::exchange(current_, std::move(context))) {}
+        Entry(const Entry&) = delete;
+        Entry& operator=(const Entry&) = delete;
+        ~Entry() { current_ = std::move(outer_); }
+
+    private:
+        Pointer outer_;
+    };
+
+private:
+    static inline thread_local Pointer current_;
+};
+
 namespace detail {
 
 // A task's frame, whatever its value is.
@@ -225,6 +266,7 @@ public:
     struct Place {
         Loop& loop;
         std::coroutine_handle<> waiter;
+        TaskContext::Pointer context;
         std::optional<Result<T>> result;
     };
 
@@ -241,8 +283,10 @@ public:
         const auto place = std::exchange(place_, nullptr);
         place->loop.post([place, result = std::move(result)]() mutable {
             place->result.emplace(std::move(result));
-            if (place->waiter)
-                std::exchange(place->waiter, {}).resume();
+            if (!place->waiter)
+                return;
+            const TaskContext::Entry entry(std::move(place->context));
+            std::exchange(place->waiter, {}).resume();
         });
     }
 
@@ -258,7 +302,11 @@ Task<T> answered(Begin begin)
         std::shared_ptr<typename Answer<T>::Place> place;
         ~Wait() { place->waiter = {}; }
         bool await_ready() const { return false; }
-        void await_suspend(std::coroutine_handle<> waiter) { place->waiter = waiter; }
+        void await_suspend(std::coroutine_handle<> waiter)
+        {
+            place->waiter = waiter;
+            place->context = TaskContext::current();
+        }
         void await_resume() const {}
     };
     Wait wait{std::make_shared<typename Answer<T>::Place>(Loop::current())};
@@ -284,6 +332,7 @@ public:
     {
         std::erase_if(tasks_, [](const Task<>& one) { return one.hasEnded(); });
         tasks_.push_back(std::move(task));
+        const TaskContext::Entry entry(TaskContext::current());
         tasks_.back().begin();
     }
     void stop() { tasks_.clear(); }
@@ -332,7 +381,8 @@ template <class Make, class T = typename detail::TaskValue<std::invoke_result_t<
 Task<T> on(Loop& loop, Make make)
 {
     return answered<T>([&loop, make = std::move(make)](Answer<T> answer) mutable {
-        loop.post([make = std::move(make), answer = std::move(answer)]() mutable {
+        loop.post([make = std::move(make), answer = std::move(answer), context = TaskContext::current()]() mutable {
+            const TaskContext::Entry entry(std::move(context));
             detail::answerWith(std::move(make), std::move(answer));
         });
     });
