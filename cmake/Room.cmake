@@ -10,6 +10,7 @@
 #     Name.fuzz.cpp    each is a program of its own, Name-fuzz: in fuzz builds it fuzzes, in test builds it replays the
 #                      inputs in Name.corpus, as one of the room's tests
 #     main.cpp         belongs to a program: korvo_program(korvo-host main.cpp)
+#     Name.qml         all of them make the room's QML module, see cmake/Views.cmake
 #     testing/         what tests share, a library of its own (ROOM-testing) for this room's tests and those of the rooms
 #                      that use it
 #
@@ -39,12 +40,16 @@ function(korvo_room)
     korvo_room_name(name)
     korvo_used_rooms(used ${room_USES})
     korvo_find_sources()
+    korvo_choose_headers()
 
-    if(sources)
+    if(sources OR qml)
         add_library(${name} STATIC ${sources})
         set_target_properties(${name} PROPERTIES OUTPUT_NAME korvo-${name})
-        target_link_libraries(${name} PUBLIC ${used} PRIVATE ${room_LIBRARIES})
-        target_precompile_headers(${name} REUSE_FROM korvo-standard)
+        target_link_libraries(${name} PUBLIC ${used} ${qt} PRIVATE ${room_LIBRARIES})
+        target_precompile_headers(${name} REUSE_FROM ${headers})
+        if(qml)
+            korvo_add_views()
+        endif()
     else()
         add_library(${name} INTERFACE)
         target_link_libraries(${name} INTERFACE ${used})
@@ -53,7 +58,7 @@ function(korvo_room)
     if(testing_sources)
         add_library(${name}-testing STATIC EXCLUDE_FROM_ALL ${testing_sources})
         target_link_libraries(${name}-testing PUBLIC ${name} PRIVATE ${room_LIBRARIES})
-        target_precompile_headers(${name}-testing REUSE_FROM korvo-standard)
+        target_precompile_headers(${name}-testing REUSE_FROM ${headers})
     endif()
 
     if(KORVO_BUILD STREQUAL "release")
@@ -89,6 +94,10 @@ macro(korvo_find_sources)
     list(FILTER testing_sources INCLUDE REGEX "/testing/[^/]*$")
     list(FILTER sources EXCLUDE REGEX "/testing/[^/]*$")
 
+    file(GLOB qml CONFIGURE_DEPENDS *.qml)
+    if(qml)
+        list(FILTER sources EXCLUDE REGEX "/Models\\.cpp$") # see cmake/Views.cmake
+    endif()
     file(GLOB_RECURSE c_sources CONFIGURE_DEPENDS *.c)
     set_source_files_properties(${c_sources} PROPERTIES SKIP_PRECOMPILE_HEADERS ON)
     list(APPEND sources ${c_sources})
@@ -100,7 +109,7 @@ function(korvo_add_tests)
     list(TRANSFORM testing REPLACE "(.+)" "$<TARGET_NAME_IF_EXISTS:\\1-testing>")
     add_executable(${name}-tests ${test_sources})
     target_link_libraries(${name}-tests PRIVATE ${testing} ${name} ${room_LIBRARIES} gmock gtest gtest_main)
-    target_precompile_headers(${name}-tests REUSE_FROM korvo-standard-tests)
+    target_precompile_headers(${name}-tests REUSE_FROM ${headers}-tests)
     if(room_TEST_PROGRAMS)
         add_dependencies(${name}-tests ${room_TEST_PROGRAMS})
     endif()
@@ -130,7 +139,8 @@ function(korvo_program program)
     korvo_room_name(name)
     add_executable(${program} ${program_UNPARSED_ARGUMENTS})
     target_link_libraries(${program} PRIVATE ${name} ${program_LIBRARIES})
-    target_precompile_headers(${program} REUSE_FROM korvo-standard)
+    korvo_choose_headers()
+    target_precompile_headers(${program} REUSE_FROM ${headers})
 endfunction()
 
 function(korvo_room_name result)
@@ -158,6 +168,22 @@ function(korvo_used_rooms result)
     set(${result} ${targets} PARENT_SCOPE)
 endfunction()
 
+# Whoever uses design/shown has Qt, and other headers precompiled. Sets `qt` and `headers` for the room `name`.
+macro(korvo_choose_headers)
+    get_property(rooms_with_qt GLOBAL PROPERTY korvo_rooms_with_qt)
+    set(qt)
+    set(headers korvo-standard)
+    foreach(room IN ITEMS ${name} ${used})
+        if(room IN_LIST rooms_with_qt OR room STREQUAL design-shown)
+            set(qt Qt6::Quick Qt6::QuickPrivate)
+            set(headers korvo-standard-qt)
+        endif()
+    endforeach()
+    if(qt AND NOT ${name} IN_LIST rooms_with_qt)
+        set_property(GLOBAL APPEND PROPERTY korvo_rooms_with_qt ${name})
+    endif()
+endmacro()
+
 # The standard library and fmt are parsed once for all rooms, and once more with GoogleTest for all tests. In angle
 # brackets, as a path of this checkout would keep ccache from finding the result in others.
 file(CONFIGURE OUTPUT empty.cpp CONTENT "")
@@ -165,5 +191,6 @@ add_library(korvo-standard OBJECT ${CMAKE_BINARY_DIR}/empty.cpp)
 target_precompile_headers(korvo-standard PRIVATE <base/Standard.h>)
 add_library(korvo-standard-tests OBJECT EXCLUDE_FROM_ALL ${CMAKE_BINARY_DIR}/empty.cpp)
 target_precompile_headers(korvo-standard-tests PRIVATE <base/Standard.h> <gmock/gmock.h> <gtest/gtest.h>)
-set_target_properties(korvo-standard korvo-standard-tests PROPERTIES
+include(cmake/Views.cmake)
+set_target_properties(korvo-standard korvo-standard-tests korvo-standard-qt korvo-standard-qt-tests PROPERTIES
     CXX_COMPILER_LAUNCHER "${CMAKE_SOURCE_DIR}/cmake/precompile;${CMAKE_CXX_COMPILER_LAUNCHER}")

@@ -1,25 +1,16 @@
 #include "design/shown/Models.h"
 
-#include "design/shown/ColorShape.h"
-#include "design/Theme.h"
-#include "sessions/Conversation.h"
-#include "sessions/Sessions.h"
-
 #include <QtCore/QMetaMethod>
 #include <fmt/format.h>
 
 namespace korvo::views {
 namespace {
 
-template <class Type>
-Model model(const char* name)
+std::vector<Model>& known()
 {
-    qmlRegisterUncreatableType<ShownAs<Type>>("Korvo.Models", 1, 0, name, "It's made in C++.");
-    return {name, shownType<Type>().metaObject};
+    static std::vector<Model> models;
+    return models;
 }
-
-template <class Type>
-Model singleton(const char* name) { return {name, shownType<Type>().metaObject, true}; }
 
 std::string typeOf(const QMetaType type)
 {
@@ -29,21 +20,21 @@ std::string typeOf(const QMetaType type)
 
 } // namespace
 
-const std::vector<Model>& models()
+Models::Models(std::initializer_list<Model> models)
 {
-    static const std::vector<Model> models = {
-        singleton<Theme>("Theme"),           singleton<Texts>("Texts"),         model<Sessions>("Sessions"),
-        model<SessionRow>("SessionData"),    model<Conversation>("Conversation"), model<Composer>("Composer"),
-        model<ThreadRow>("ThreadData"),
-    };
-    return models;
+    known().insert(known().end(), models);
+}
+
+const std::vector<Model>& Models::all()
+{
+    return known();
 }
 
 std::string describeModels()
 {
     std::string text = "import QtQuick.tooling 1.2\nModule {\n";
-    for (const Model& model : models()) {
-        const QMetaObject& type = *model.metaObject;
+    for (const Model& model : Models::all()) {
+        const QMetaObject& type = model.metaObject();
         text += fmt::format("Component {{ name: \"{}\"; accessSemantics: \"reference\"; prototype: \"QObject\"\n"
                             "  exports: [\"Korvo.Models/{} 1.0\"]; isCreatable: false; isSingleton: {}\n",
                             type.className(), model.name, model.isSingleton);

@@ -45,6 +45,7 @@ template <class Type>
     requires std::is_arithmetic_v<Type>
 struct Shape<Type> {
     using Qml = Type;
+    static Qml toQml(Type value) { return value; }
     static Qml toQml(Type value, Place) { return value; }
     static Type fromQml(Qml value) { return value; }
 };
@@ -53,13 +54,15 @@ template <class Type>
     requires std::is_enum_v<Type>
 struct Shape<Type> {
     using Qml = QString;
-    static Qml toQml(Type value, Place) { return QString::fromLatin1(nameOf(value).data(), nameOf(value).size()); }
+    static Qml toQml(Type value) { return QString::fromLatin1(nameOf(value).data(), nameOf(value).size()); }
+    static Qml toQml(Type value, Place) { return toQml(value); }
 };
 
 template <>
 struct Shape<std::string> {
     using Qml = QString;
-    static Qml toQml(const std::string& value, Place) { return QString::fromStdString(value); }
+    static Qml toQml(const std::string& value) { return QString::fromStdString(value); }
+    static Qml toQml(const std::string& value, Place) { return toQml(value); }
     static std::string fromQml(const Qml& value) { return value.toStdString(); }
 };
 

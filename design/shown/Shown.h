@@ -112,19 +112,44 @@ ShownMember describe(Value (Type::*)() const)
     return shown;
 }
 
+template <auto member, class Type, class Value, class... Argument>
+ShownMember function()
+{
+    using Plain = std::remove_cvref_t<Value>;
+    ShownMember shown{.name = memberName<member>(),
+                      .type = {},
+                      .arguments = {QMetaType::fromType<typename Shape<std::remove_cvref_t<Argument>>::Qml>()...},
+                      .isAction = true,
+                      .call = [](void* object, void** arguments) {
+                          [&]<std::size_t... place>(std::index_sequence<place...>) {
+                              const auto call = [&] {
+                                  return (static_cast<Type*>(object)->*member)(Shape<std::remove_cvref_t<Argument>>::fromQml(
+                                      *static_cast<typename Shape<std::remove_cvref_t<Argument>>::Qml*>(arguments[place + 1]))...);
+                              };
+                              if constexpr (std::is_void_v<Value>)
+                                  call();
+                              else if (arguments[0])
+                                  *static_cast<typename Shape<Plain>::Qml*>(arguments[0]) = Shape<Plain>::toQml(call());
+                              else
+                                  call();
+                          }(std::index_sequence_for<Argument...>());
+                      }};
+    if constexpr (!std::is_void_v<Value>)
+        shown.type = QMetaType::fromType<typename Shape<Plain>::Qml>();
+    return shown;
+}
+
 template <auto member, class Type, class... Argument>
 ShownMember describe(void (Type::*)(Argument...))
 {
-    return {.name = memberName<member>(),
-            .type = {},
-            .arguments = {QMetaType::fromType<typename Shape<std::remove_cvref_t<Argument>>::Qml>()...},
-            .isAction = true,
-            .call = [](void* object, void** arguments) {
-                [&]<std::size_t... place>(std::index_sequence<place...>) {
-                    (static_cast<Type*>(object)->*member)(Shape<std::remove_cvref_t<Argument>>::fromQml(
-                        *static_cast<typename Shape<std::remove_cvref_t<Argument>>::Qml*>(arguments[place + 1]))...);
-                }(std::index_sequence_for<Argument...>());
-            }};
+    return function<member, Type, void, Argument...>();
+}
+
+template <auto member, class Type, class Value, class... Argument>
+    requires(sizeof...(Argument) > 0)
+ShownMember describe(Value (Type::*)(Argument...) const)
+{
+    return function<member, Type, Value, Argument...>();
 }
 
 template <class Type, auto... member>

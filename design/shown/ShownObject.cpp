@@ -19,7 +19,7 @@ const QMetaObject* detail::makeMetaObject(std::string_view name, const ShownType
         QByteArrayList arguments;
         for (const QMetaType argument : member.arguments)
             arguments.append(argument.name());
-        builder.addMethod(bytes(member.name) + '(' + arguments.join(',') + ')');
+        builder.addMethod(bytes(member.name) + '(' + arguments.join(',') + ')', member.type.isValid() ? member.type.name() : "void");
     }
     for (int place = 0; const ShownMember& member : type.properties) {
         auto property = builder.addProperty(bytes(member.name), member.type.name(), member.type, place++);

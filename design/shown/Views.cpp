@@ -1,15 +1,12 @@
 #include "design/shown/Views.h"
 
-#include "design/shown/ColorShape.h"
-#include "design/shown/Models.h"
-
 #include <QtCore/QCoreApplication>
 #include <QtCore/QDir>
+#include <QtCore/QDirIterator>
 #include <QtGui/QFontDatabase>
 #include <QtQml/QQmlComponent>
 
 namespace korvo::views {
-
 namespace {
 
 // Without a GPU, Qt's own software renderer is far quicker than a program that plays one: it redraws only what changed.
@@ -22,22 +19,32 @@ void chooseRenderer()
 
 } // namespace
 
-Views::Views(Theme& theme)
+Views::Views()
 {
     chooseRenderer();
-    for (const QString& font : QDir(":/fonts").entryList())
-        QFontDatabase::addApplicationFont(":/fonts/" + font);
+    for (QDirIterator fonts(":/fonts"); fonts.hasNext();)
+        QFontDatabase::addApplicationFont(fonts.next());
     Changes::wake = [] { QMetaObject::invokeMethod(qApp, &Changes::deliver, Qt::QueuedConnection); };
 
     engine_.addImportPath(":/");
-    models();
-    qmlRegisterSingletonInstance("Korvo.Models", 1, 0, "Theme", show(theme, &engine_));
-    qmlRegisterSingletonInstance("Korvo.Models", 1, 0, "Texts", show(texts_, &engine_));
+    for (const Model& model : Models::all())
+        model.add(model.name);
 }
 
-std::unique_ptr<QQuickWindow> Views::open(const char* view, std::initializer_list<std::pair<const char*, QObject*>> shown)
+Views::~Views()
 {
-    QQmlComponent component(&engine_, QUrl(QString("qrc:/Korvo/views/%1.qml").arg(view)));
+    Changes::wake = nullptr;
+}
+
+void Views::share(const char* name, QObject* object)
+{
+    qmlRegisterSingletonInstance("Korvo.Models", 1, 0, name, object);
+}
+
+std::unique_ptr<QQuickWindow> Views::open(const char* module, const char* view, Shown shown)
+{
+    const QString folder = QString(module).replace('.', '/');
+    QQmlComponent component(&engine_, QUrl(QString("qrc:/%1/%2.qml").arg(folder, view)));
     QVariantMap properties;
     for (const auto& [name, object] : shown)
         properties.insert(name, QVariant::fromValue(object));

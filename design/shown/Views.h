@@ -1,19 +1,19 @@
 #pragma once
 
-#include "design/shown/Shown.h"
-#include "design/Theme.h"
+#include "design/shown/Models.h"
 
 #include <QtQml/QQmlEngine>
 #include <QtQuick/QQuickWindow>
 
 namespace korvo::views {
 
-// The program's views. There is one, for all windows:
+// The program's views. There is one, for all windows, and it makes the calling thread the window's:
 //
-//     Views views(theme);
-//     auto window = views.open("Main", Shows{"sessions", sessions}, Shows{"conversation", conversation});
+//     Views views;
+//     views.share("Theme", theme); // in every view, with `import Korvo.Models`
+//     auto window = views.open("Korvo.App.Shell", "MainWindow", Shows{"sessions", sessions});
 //
-// Each controller becomes the property of that name; its view says `required property var sessions`.
+// Each controller becomes the property of that name; its view says `required property Sessions sessions`.
 template <class Controller>
 struct Shows {
     const char* name;
@@ -22,18 +22,28 @@ struct Shows {
 
 class Views {
 public:
-    explicit Views(Theme& theme);
+    Views();
+    ~Views();
+
+    template <class Type>
+    void share(const char* name, Type& object)
+    {
+        share(name, show(object, &engine_));
+    }
+    void share(const char* name, QObject* object);
 
     template <class... Controller>
-    std::unique_ptr<QQuickWindow> open(const char* view, Shows<Controller>... shows)
+    std::unique_ptr<QQuickWindow> open(const char* module, const char* view, Shows<Controller>... shows)
     {
-        return open(view, {{shows.name, show(shows.controller, nullptr)}...});
+        return open(module, view, {{shows.name, show(shows.controller, nullptr)}...});
     }
 
-private:
-    std::unique_ptr<QQuickWindow> open(const char* view, std::initializer_list<std::pair<const char*, QObject*>> shown);
+    QQmlEngine& engine() { return engine_; }
 
-    Texts texts_;
+private:
+    using Shown = std::initializer_list<std::pair<const char*, QObject*>>;
+    std::unique_ptr<QQuickWindow> open(const char* module, const char* view, Shown shown);
+
     QQmlEngine engine_;
 };
 

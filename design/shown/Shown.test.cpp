@@ -1,0 +1,57 @@
+#include "design/shown/testing/ViewTest.h"
+
+#include <QtQml/QQmlComponent>
+#include <gtest/gtest.h>
+
+namespace korvo {
+namespace {
+
+struct Line {
+    std::string id, text;
+
+    using Shown = Members<&Line::id, &Line::text>;
+};
+
+class Page {
+public:
+    Property<std::string> title;
+    Property<std::vector<std::shared_ptr<const Line>>> lines;
+    int count() const { return static_cast<int>(lines().size()); }
+    std::string twice(std::string word) const { return word + word; }
+    void add(std::string text) { lines.edit([&](auto& all) { all.push_back(std::make_shared<const Line>(text, text)); }); }
+
+    using Shown = Members<&Page::title, &Page::lines, &Page::count, &Page::twice, &Page::add>;
+};
+
+TEST(Shown, GivesAPlainObjectToAView)
+{
+    Page page;
+    page.title = "One";
+    QQmlEngine& engine = testing::views().engine();
+    QQmlComponent component(&engine);
+    component.setData(R"(
+        import QtQuick
+        Item {
+            required property var page
+            property string said: page.title + " " + page.count + " " + page.twice("a")
+            property string shown: [...Array(list.count).keys()].map(at => list.itemAt(at).row.text).join()
+            function add() { page.title = "Two"; page.add("x") }
+            Repeater { id: list; model: page.lines; Item { required property var row } }
+        })", {});
+    auto* const shown = views::show(page, nullptr);
+    const std::unique_ptr<QObject> item(component.createWithInitialProperties({{"page", QVariant::fromValue<QObject*>(shown)}}));
+    ASSERT_TRUE(item) << component.errorString().toStdString();
+    EXPECT_EQ(item->property("said").toString(), "One 0 aa");
+
+    QMetaObject::invokeMethod(item.get(), "add");
+    Changes::deliver();
+    EXPECT_EQ(page.title(), "Two");
+    EXPECT_EQ(item->property("said").toString(), "Two 1 aa");
+    page.add("y");
+    Changes::deliver();
+    EXPECT_EQ(item->property("said").toString(), "Two 2 aa");
+    delete shown;
+}
+
+} // namespace
+} // namespace korvo

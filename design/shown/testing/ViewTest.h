@@ -1,0 +1,14 @@
+#pragma once
+
+#include "design/shown/Views.h"
+#include "design/shown/WindowLoop.h"
+
+// For tests in real windows without a screen, with real key and mouse events (QtTest/QTest). Whoever includes this has its
+// `main`. A warning from QML fails the test.
+namespace korvo::testing {
+
+views::Views& views(); // the program's one
+
+void settle(QQuickWindow& window); // until all that is due was told and drawn
+
+} // namespace korvo::testing
