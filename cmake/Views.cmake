@@ -7,7 +7,10 @@
 #
 # A program that links the room, directly or not, has all of that.
 
-find_package(Qt6 6.4 REQUIRED COMPONENTS Quick)
+find_package(Qt6 6.4 REQUIRED COMPONENTS Quick Test)
+add_library(korvo-qt INTERFACE)
+target_link_libraries(korvo-qt INTERFACE Qt6::Quick Qt6::QuickPrivate)
+target_compile_definitions(korvo-qt INTERFACE QT_NO_KEYWORDS) # `slots` and its like are words that others need
 
 function(korvo_add_views)
     string(REGEX REPLACE "-views$" "" module ${name})
@@ -46,8 +49,8 @@ endfunction()
 
 add_library(korvo-standard-qt OBJECT ${CMAKE_BINARY_DIR}/empty.cpp)
 add_library(korvo-standard-qt-tests OBJECT EXCLUDE_FROM_ALL ${CMAKE_BINARY_DIR}/empty.cpp)
-target_link_libraries(korvo-standard-qt Qt6::Quick Qt6::QuickPrivate)
-target_link_libraries(korvo-standard-qt-tests Qt6::Quick Qt6::QuickPrivate)
+target_link_libraries(korvo-standard-qt korvo-qt)
+target_link_libraries(korvo-standard-qt-tests korvo-qt)
 set(qt_headers <QtQml/qqmlprivate.h> <QtQuick/QQuickItem> <QtQuick/QQuickWindow>)
 target_precompile_headers(korvo-standard-qt PRIVATE <base/Standard.h> ${qt_headers})
 target_precompile_headers(korvo-standard-qt-tests PRIVATE <base/Standard.h> <gmock/gmock.h> <gtest/gtest.h> ${qt_headers})

@@ -16,6 +16,7 @@ public:
 
     void update(std::vector<Row> rows);
 
+    const Row& row(int place) const { return rows_[place]; }
     ShownObject* shownRow(int place) const; // made when first asked for
     void release(int place);                // until it's asked for again
 

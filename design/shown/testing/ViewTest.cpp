@@ -1,5 +1,6 @@
 #include "design/shown/testing/ViewTest.h"
 
+#include <QtCore/QDeadlineTimer>
 #include <QtGui/QGuiApplication>
 #include <gtest/gtest.h>
 
@@ -33,6 +34,18 @@ void settle(QQuickWindow& window)
         Changes::deliver();
         window.grabWindow();
     }
+}
+
+bool waitUntil(std::function<bool()> happened)
+{
+    QDeadlineTimer deadline(std::chrono::seconds(10));
+    while (!happened()) {
+        if (deadline.hasExpired())
+            return false;
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 50);
+        Changes::deliver();
+    }
+    return true;
 }
 
 } // namespace korvo::testing
