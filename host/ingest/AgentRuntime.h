@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/records/provider/ItemIdentity.h"
-#include "host/provider/LineTranslator.h"
+#include "host/provider/AgentProtocol.h"
 
 #include <memory>
 #include <string>
@@ -31,6 +31,9 @@ struct AgentRuntime {
     // Of a version that wasn't reviewed.
     std::string version;
     std::string reviewedVersion;
+
+    const AgentProtocol& protocol() const { return protocolOf(kind); }
+    AgentAddress address() const { return {.conversation = conversation, .project = project}; }
 };
 
 } // namespace korvo::host

@@ -3,6 +3,7 @@
 #include "base/Text.h"
 #include "host/ingest/TurnMoves.h"
 #include "host/ingest/requests/RequestInput.h"
+#include "host/provider/AgentProtocol.h"
 #include "host/provider/claude/Words.h"
 #include "host/session/SessionTransitions.h"
 
@@ -23,13 +24,13 @@ bool endsTool(const ProviderRecord& record)
 // The call has its data once it's whole: what the sub-agent is to do stands there.
 bool startsSubAgent(const ProviderRecord& record)
 {
-    return record.kind == ProviderRecordKind::ToolCall && record.provider == AgentKind::Claude && record.toolId &&
+    return record.kind == ProviderRecordKind::ToolCall && protocolOf(record.provider).hasTasks && record.toolId &&
            record.hasData() && (record.name == "Agent" || record.name == "Task") && !endsTool(record);
 }
 
 std::optional<SystemSubtype> taskEvent(const ProviderRecord& record)
 {
-    const bool isTask = record.kind == ProviderRecordKind::ToolCall && record.provider == AgentKind::Claude &&
+    const bool isTask = record.kind == ProviderRecordKind::ToolCall && protocolOf(record.provider).hasTasks &&
                         record.origin == RecordOrigin::Background && record.toolId && record.name;
     const auto subtype = isTask ? valueNamed<SystemSubtype>(*record.name) : std::nullopt;
     return subtype == SystemSubtype::TaskStarted || subtype == SystemSubtype::TaskUpdated ? subtype : std::nullopt;

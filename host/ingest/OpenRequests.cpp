@@ -3,8 +3,9 @@
 #include "core/records/items/RequestReply.h"
 #include "host/ingest/TurnMoves.h"
 #include "host/ingest/requests/ApprovalResolution.h"
-#include "host/ingest/requests/ProviderReplies.h"
+#include "host/ingest/requests/HostRefusals.h"
 #include "host/ingest/requests/RequestRecords.h"
+#include "host/provider/AgentProtocol.h"
 #include "host/provider/AgentRequests.h"
 #include "host/provider/RequestIds.h"
 #include "host/request/Command.h"
@@ -81,7 +82,7 @@ Outcome OpenRequests::close(const ProviderRecord& reply)
     if (!reply.requestId || core::requestReply(reply) != core::RequestReply::Ended)
         return {};
     const AttentionKey key = keyOf(*reply.requestId);
-    const bool isFollowup = reply.kind == ProviderRecordKind::Control && reply.provider == AgentKind::Codex;
+    const bool isFollowup = reply.kind == ProviderRecordKind::Control && protocolOf(reply.provider).answersOnce;
     if (isFollowup && !TRY(settleFollowup(reply, key)))
         return {};
     TRY(settle(*reply.requestId));

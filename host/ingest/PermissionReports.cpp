@@ -1,8 +1,7 @@
 #include "host/ingest/AgentReports.h"
 
 #include "base/Text.h"
-#include "host/ingest/requests/RequestInput.h"
-#include "host/provider/PermissionPresets.h"
+#include "host/provider/AgentProtocol.h"
 #include "host/provider/RequestIds.h"
 #include "host/session/AgentPermission.h"
 
@@ -14,10 +13,6 @@ constexpr std::string_view endedUnswitched = "The session ended before the switc
 constexpr std::string_view refused = "The agent refused the switch.";
 constexpr std::string_view unconfirmed =
     "Couldn't confirm the switch. The agent may run in either mode; nothing was resent.";
-constexpr std::string_view otherClaudeMode = "Claude started in another mode than the one chosen.";
-constexpr std::string_view otherCodexPolicy =
-    "Codex reports another policy than the one chosen (its managed settings may override it).";
-constexpr std::string_view otherOpenCodeRules = "OpenCode holds other rules than the ones chosen.";
 constexpr std::string_view unlistedMode = "The agent reports a mode Korvo doesn't list. Treat it as never asking.";
 constexpr std::size_t longestUnlisted = 48;
 
@@ -48,13 +43,6 @@ void takeAnswer(AgentPermission& permission, const ProviderRecord& answer)
         runIn(permission, permission.requested.value_or(permission.mode.value_or("")));
 }
 
-// How an agent says that it runs.
-struct ModeReport {
-    std::optional<std::string_view> mode;
-    std::string_view unlisted; // what it said, when that is no mode of ours
-    std::string_view mismatch; // what to tell when another mode was chosen; empty for a change since then
-};
-
 std::string_view describeUnlisted(const json::Value* told)
 {
     if (!told || told->isNull() || (told->isArray() && told->elements().empty()))
@@ -62,28 +50,17 @@ std::string_view describeUnlisted(const json::Value* told)
     return told->string() ? utf8Prefix(*told->string(), longestUnlisted) : "custom rules";
 }
 
-// They say it when a conversation opens, and Claude Code with each turn and when it changes.
+// They say it when a conversation opens, and some also when it changes: then nobody has chosen another one.
 std::optional<ModeReport> readModeReport(const ProviderRecord& record, Arena& arena)
 {
-    const bool isChange = record.provider == AgentKind::Claude && record.kind == ProviderRecordKind::Status &&
-                          record.name == "status";
-    const bool mayTell = (isChange || record.kind == ProviderRecordKind::Session) && record.hasData();
-    const auto data = mayTell ? json::parse(record.data.text, arena) : Error::MissingProviderField;
-    if (!data)
+    const bool isChange = record.kind == ProviderRecordKind::Status && record.name == "status";
+    if (!record.hasData() || !(isChange || record.kind == ProviderRecordKind::Session))
         return std::nullopt;
-    if (const json::Value* const mode = data->find("permissionMode"); mode && record.provider == AgentKind::Claude)
-        return ModeReport{normalizeClaudeMode(mode->string().value_or("")), describeUnlisted(mode),
-                          isChange ? std::string_view() : otherClaudeMode};
-    if (const json::Value* const policy = data->find("approvalPolicy"); policy && record.provider == AgentKind::Codex) {
-        const json::Value* const sandbox = data->find("sandbox");
-        const auto sandboxType = sandbox ? textAt(*sandbox, "type") : std::nullopt;
-        const auto preset = codexPresetFor(policy->string().value_or(""), sandboxType.value_or(""),
-                                           textAt(*data, "approvalsReviewer").value_or(""));
-        return ModeReport{preset, describeUnlisted(policy), otherCodexPolicy};
-    }
-    if (const json::Value* const rules = data->find("permission"); rules && record.provider == AgentKind::OpenCode)
-        return ModeReport{openCodePresetForRules(*rules), describeUnlisted(rules), otherOpenCodeRules};
-    return std::nullopt;
+    const auto data = json::parse(record.data.text, arena);
+    auto report = data ? protocolOf(record.provider).reportedMode(*data) : std::nullopt;
+    if (report && isChange)
+        report->mismatch = {};
+    return report;
 }
 
 // False when it tells nothing new.
@@ -95,11 +72,12 @@ bool takeReport(AgentPermission& permission, const ModeReport& report)
         runIn(permission, *report.mode);
         return true;
     }
-    if (permission.unlisted == report.unlisted)
+    const std::string_view unlisted = describeUnlisted(report.said);
+    if (permission.unlisted == unlisted)
         return false;
     permission.mode.reset();
     endSwitch(permission, PermissionPhase::Reported, unlistedMode);
-    permission.unlisted = report.unlisted;
+    permission.unlisted = unlisted;
     return true;
 }
 

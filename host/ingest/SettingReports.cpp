@@ -1,5 +1,5 @@
 #include "host/ingest/AgentReports.h"
-#include "host/provider/RequestIds.h"
+#include "host/provider/AgentProtocol.h"
 #include "host/provider/acp/AgentState.h"
 #include "host/provider/acp/SettingChanges.h"
 #include "host/store/Store.h"
@@ -104,7 +104,7 @@ private:
 
 Outcome followSettings(Store& store, const core::SessionTarget& session, const ProviderRecord& record, Arena& arena)
 {
-    const bool tells = record.provider == AgentKind::Acp &&
+    const bool tells = protocolOf(record.provider).offersSettings &&
                        (record.name == "initialized" || record.name == "current_mode_update" ||
                         record.data.text.starts_with(R"({"korvoACPConfiguration")") || changeAnswered(record));
     return tells ? SettingFollower(store, session, record, arena).follow() : Outcome();

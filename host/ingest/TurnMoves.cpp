@@ -1,6 +1,7 @@
 #include "host/ingest/TurnMoves.h"
 
 #include "base/Hash.h"
+#include "host/provider/AgentProtocol.h"
 #include "host/provider/AgentRequests.h"
 #include "host/provider/claude/Words.h"
 
@@ -94,7 +95,7 @@ void followRecord(TurnTracker& tracker, const ProviderRecord& record, bool wasSt
         refreshTurnActivity(tracker);
     } else if (endsWake(record)) {
         tracker.wake = false;
-    } else if (!open && record.provider == AgentKind::Claude && tracker.started && isMainAgentsWork(record)) {
+    } else if (!open && protocolOf(record.provider).hasTasks && tracker.started && isMainAgentsWork(record)) {
         tracker.wake = !tracker.exited;
     }
 }

@@ -27,12 +27,6 @@ struct OwnLines {
     bool isUnderWay() const { return written != 0 && !isDone(); }
 };
 
-// What ACP agents are told when their conversation is opened. Others learn it from their command line.
-struct Opening {
-    bool resumes = false;    // the conversation that `AgentRuntime` names goes on
-    std::string hostCommand; // gives the agent the host's tools; may be empty
-};
-
 // One run of an agent's session while its process lives or something of its end is still to be stored. It is touched on
 // the event loop alone and owned by `LiveSessions`.
 //

@@ -75,11 +75,6 @@ Outcome enforceDeadlines(LiveServices& services, LiveSession& session, std::int6
     return {};
 }
 
-std::string_view nameForPeople(AgentKind agent)
-{
-    return agent == AgentKind::Claude ? "Claude Code" : agent == AgentKind::Codex ? "Codex" : "This agent";
-}
-
 Outcome tellUnreviewedVersion(LiveServices& services, LiveSession& session)
 {
     const AgentRuntime& runtime = session.runtime;
@@ -88,7 +83,7 @@ Outcome tellUnreviewedVersion(LiveServices& services, LiveSession& session)
     const std::string notice =
         fmt::format("{} {} is newer than the version Korvo reviewed ({}). It runs unqualified. Korvo refuses "
                     "unsupported requests and stops if it cannot verify what the agent did.",
-                    nameForPeople(runtime.kind), runtime.version, runtime.reviewedVersion);
+                    runtime.protocol().name, runtime.version, runtime.reviewedVersion);
     const ProviderRecord record{.provider = runtime.kind,
                                 .kind = ProviderRecordKind::Status,
                                 .sessionId = runtime.conversation,

@@ -1,40 +1,16 @@
 #include "host/provider/LineTranslator.h"
 
+#include "host/provider/AgentProtocol.h"
 #include "host/provider/LineHead.h"
 #include "host/provider/LineScanner.h"
 #include "host/provider/Refusal.h"
-#include "host/provider/acp/Translator.h"
-#include "host/provider/claude/Translator.h"
 
 namespace korvo::host {
 namespace {
 
-// Claude Code asks for more than permission; those requests translate well, but nobody serves them.
-bool isUnservedRequest(const LineHead& head, std::span<const ProviderRecord> records)
+const AgentProtocol& agentOf(const TranslationState& state)
 {
-    const auto isUnserved = [](const ProviderRecord& record) {
-        return record.kind == ProviderRecordKind::Control && record.controlStatus == ControlStatus::Request;
-    };
-    return isClaudeControlRequest(head) && (head.type != "control_request" || std::ranges::any_of(records, isUnserved));
-}
-
-Outcome translate(const json::Value& line, const LineContext& context, claude::StreamState& state, Arena& arena,
-                  RecordList& records)
-{
-    TRY(claude::translateLine(line, context.nativeSession, state, arena, records));
-    if (isUnservedRequest(LineHead::of(line), records.records()))
-        return Error::UnsupportedControlRequest;
-    return context.screening ? claude::screenLine(line, context.nativeSession, records) : Outcome();
-}
-
-Outcome translate(const json::Value& line, const LineContext& context, AcpState&, Arena& arena, RecordList& records)
-{
-    return acp::translateMessage(line, context.nativeSession, arena, records);
-}
-
-AgentKind agentOf(const TranslationState& state)
-{
-    return std::holds_alternative<AcpState>(state) ? AgentKind::Acp : AgentKind::Claude;
+    return protocolOf(static_cast<AgentKind>(state.index()));
 }
 
 } // namespace
@@ -45,8 +21,7 @@ try {
     const json::Value parsed = TRY(readJsonObject(line, arena));
     RecordList records(arena);
     TranslationState next = state;
-    const Outcome outcome =
-        std::visit([&](auto& alternative) { return translate(parsed, context, alternative, arena, records); }, next);
+    const Outcome outcome = agentOf(state).translate(parsed, context, next, arena, records);
     if (outcome) {
         state = next;
         return Translation{records.records(), {}};

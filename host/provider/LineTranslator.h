@@ -14,6 +14,7 @@ struct AcpState { // nothing is remembered: ids and records hold all that links 
     friend bool operator==(const AcpState&, const AcpState&) = default;
 };
 
+// In the order of `AgentKind`.
 using TranslationState = std::variant<claude::StreamState, AcpState>;
 
 // The alternative of `state` says which agent wrote the line. A request that can't be served comes back as its refusal,

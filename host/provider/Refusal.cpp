@@ -1,73 +1,28 @@
 #include "host/provider/Refusal.h"
 
-#include "host/provider/Members.h"
-#include "host/provider/claude/Words.h"
+#include "host/provider/AgentLine.h"
+#include "host/provider/AgentProtocol.h"
 
 namespace korvo::host {
 namespace {
 
 constexpr std::string_view sentence = "Korvo refused an unsupported provider request.";
 
-bool isRequest(AgentKind provider, const LineHead& head)
-{
-    using enum LineHead::Field;
-    if (provider == AgentKind::Claude)
-        return isClaudeControlRequest(head);
-    return provider == AgentKind::Acp && head.hasAny(Method) && head.hasAny(Id) && !head.hasAny(Result | ErrorField);
-}
-
-bool canBeAnswered(AgentKind provider, const json::Value& id)
-{
-    if (provider != AgentKind::Claude && id.integer())
-        return true;
-    return id.string() && checkIdentifier(*id.string());
-}
-
-void writeClaudeRefusal(json::Writer& writer, const json::Value& id)
-{
-    writer.beginObject().member("type", "control_response").key("response").beginObject();
-    writer.member("subtype", "error").member("request_id", id).member("error", sentence);
-    writer.endObject().endObject();
-}
-
-void writeJsonRpcRefusal(json::Writer& writer, const json::Value& id, Error reason)
-{
-    const int code = reason == Error::UnsupportedProviderVariant ? -32601 : -32602;
-    writer.beginObject().member("jsonrpc", "2.0").member("id", id).key("error").beginObject();
-    writer.member("code", code).member("message", sentence).endObject().endObject();
-}
-
 } // namespace
 
-bool isClaudeControlRequest(const LineHead& head)
-{
-    using enum LineHead::Field;
-    if (head.hasAny(Response | Event | Message | Result | ErrorField) || head.type.empty())
-        return false;
-    const bool looksLikeOne = !claude::lineType(head.type) && head.hasAny(RequestId) && head.hasAny(Request);
-    return head.type == "control_request" || looksLikeOne;
-}
-
-Result<std::optional<Translation>> refuseProviderLine(AgentKind provider, const LineHead& head, Error reason,
+Result<std::optional<Translation>> refuseProviderLine(const AgentProtocol& agent, const LineHead& head, Error reason,
                                                       std::string_view nativeSession, std::string_view description,
                                                       Arena& arena)
 {
-    const json::Value& id = provider == AgentKind::Claude ? head.requestId : head.id;
-    if (!isRequest(provider, head) || !canBeAnswered(provider, id))
+    const json::Value* const id = agent.requestId(head);
+    if (!id || (id->string() && !checkIdentifier(*id->string())))
         return std::nullopt;
-
-    std::string reply;
-    json::Writer writer(reply);
-    if (provider == AgentKind::Claude)
-        writeClaudeRefusal(writer, id);
-    else
-        writeJsonRpcRefusal(writer, id, reason);
-    TRY(writer.finish());
-    reply += '\n';
+    const std::string reply =
+        TRY(writeSentLine([&](json::Writer& writer) { agent.writeRefusal(writer, *id, reason, sentence); }));
 
     RecordList told(arena);
     TRY(told.add({
-        .provider = provider,
+        .provider = agent.kind,
         .kind = ProviderRecordKind::Status,
         .sessionId = nativeSession,
         .scope = ProviderRecordScope::Session,
@@ -75,6 +30,19 @@ Result<std::optional<Translation>> refuseProviderLine(AgentKind provider, const 
         .text = TRY(arena.copy(fmt::format("{} {}. {}", sentence, errorName(reason), description))),
     }));
     return Translation{told.records(), TRY(arena.copy(reply))};
+}
+
+const json::Value* jsonRpcRequestId(const LineHead& head)
+{
+    using enum LineHead::Field;
+    const bool isRequest = head.hasAny(Method) && head.hasAny(Id) && !head.hasAny(LineHead::Result | ErrorField);
+    return isRequest && (head.id.integer() || head.id.string()) ? &head.id : nullptr;
+}
+
+void writeJsonRpcRefusal(json::Writer& writer, const json::Value& id, Error reason, std::string_view text)
+{
+    const int code = reason == Error::UnsupportedProviderVariant ? -32601 : -32602;
+    writer.member("id", id).key("error").beginObject().member("code", code).member("message", text).endObject();
 }
 
 } // namespace korvo::host

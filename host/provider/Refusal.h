@@ -7,13 +7,16 @@
 // in the agent's own protocol, the person is told, and the turn goes on.
 namespace korvo::host {
 
-// Claude Code asks for something, in the way that is known or in one that only looks like it.
-bool isClaudeControlRequest(const LineHead& head);
+class AgentProtocol;
 
 // None when the line is no request that waits for an answer, or has no id to answer to: then `reason` stands.
 // `description` is that of describeProviderLine.
-Result<std::optional<Translation>> refuseProviderLine(AgentKind provider, const LineHead& head, Error reason,
+Result<std::optional<Translation>> refuseProviderLine(const AgentProtocol& agent, const LineHead& head, Error reason,
                                                       std::string_view nativeSession, std::string_view description,
                                                       Arena& arena);
+
+// For agents that speak JSON-RPC: the id of a request, and the members that refuse it.
+const json::Value* jsonRpcRequestId(const LineHead& head);
+void writeJsonRpcRefusal(json::Writer& writer, const json::Value& id, Error reason, std::string_view text);
 
 } // namespace korvo::host

@@ -1,6 +1,6 @@
 #include "host/provider/RequestIds.h"
 
-#include "host/provider/Members.h"
+#include "host/provider/AgentLine.h"
 
 namespace korvo::host {
 namespace {
@@ -56,6 +56,24 @@ Result<std::string_view> providerRequestKey(const json::Value& id, Arena& arena)
         return Error::InvalidIdentifier;
     // With its prefix the key is an identifier too, and clients read none beyond 256 bytes.
     return checkIdentifier(TRY(arena.copy(fmt::format("s:{}", TRY(checkIdentifier(*text))))));
+}
+
+Result<JsonRpcId> readRequestKey(std::string_view key)
+{
+    if (key.starts_with("s:")) {
+        TRY(checkSentId(key.substr(2)));
+        return key.substr(2);
+    }
+    std::int64_t number = 0;
+    const char* const end = key.data() + key.size();
+    if (!key.starts_with("n:") || std::from_chars(key.data() + 2, end, number) != std::from_chars_result{end, {}})
+        return Error::InvalidIdentifier;
+    return number;
+}
+
+void writeRequestId(json::Writer& writer, const JsonRpcId& id)
+{
+    std::visit([&](auto value) { writer.member("id", value); }, id);
 }
 
 } // namespace korvo::host

@@ -35,7 +35,7 @@ Outcome checkClaudeAuthorityCapacity(RecordPass& pass)
 
 bool isAnswer(const ProviderRecord& record)
 {
-    return record.provider == AgentKind::Claude && record.role == MessageRole::Assistant &&
+    return protocolOf(record.provider).repeatsMessages && record.role == MessageRole::Assistant &&
            (record.kind == ProviderRecordKind::Message || record.kind == ProviderRecordKind::Reasoning);
 }
 

@@ -107,7 +107,7 @@ Outcome placeRequest(RecordPass& pass, ProviderRecord& request)
 
 Result<Next> placeClaudeRecord(RecordPass& pass, ProviderRecord& record)
 {
-    if (record.provider != AgentKind::Claude)
+    if (!protocolOf(record.provider).hasTasks)
         return Next::Continue;
     if (isProgressNoise(record))
         return Next::LeaveOut;

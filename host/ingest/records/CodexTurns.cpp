@@ -37,7 +37,7 @@ struct Identity {
 
 Result<std::optional<Identity>> identityOf(const ProviderRecord& record)
 {
-    const bool isTurn = record.provider == AgentKind::Codex && record.kind == ProviderRecordKind::Turn;
+    const bool isTurn = protocolOf(record.provider).namesItsTurns && record.kind == ProviderRecordKind::Turn;
     const bool isOfSubAgent = record.kind == ProviderRecordKind::Status && record.nativeThread;
     if (isOfSubAgent && record.name == "subAgentThread")
         return Identity{.key = fmt::format("{0}thread{0}{1}", zero, *record.nativeThread),

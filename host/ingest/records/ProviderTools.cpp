@@ -98,7 +98,7 @@ bool isTask(const ProviderRecord& record)
 {
     using enum claude::SystemSubtype;
     const auto word = valueNamed<claude::SystemSubtype>(record.name.value_or(""));
-    return record.provider == AgentKind::Claude && record.kind == ProviderRecordKind::ToolCall &&
+    return protocolOf(record.provider).hasTasks && record.kind == ProviderRecordKind::ToolCall &&
            record.origin == RecordOrigin::Background &&
            (word == TaskStarted || word == TaskProgress || word == TaskNotification || word == TaskUpdated);
 }

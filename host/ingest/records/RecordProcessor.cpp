@@ -35,7 +35,7 @@ void keepTruncation(const RecordBatch& batch, std::span<ProviderRecord> output)
     if (batch.records.empty())
         return;
     const ProviderRecord& first = batch.records.front();
-    if (first.provider != AgentKind::Claude || !first.providerRecordBytes)
+    if (!protocolOf(first.provider).repeatsMessages || !first.providerRecordBytes)
         return;
     const auto telling =
         std::ranges::find_if(output, [](const ProviderRecord& record) { return record.truncatedValues.has_value(); });

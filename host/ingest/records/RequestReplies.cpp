@@ -20,44 +20,29 @@ constexpr Sql selectAnswer =
 
 // ---- Closings of the agent's requests -------------------------------------------------------------------------------
 
-// Of those agents that keep several conversations in one session.
+// Where several conversations share a session.
 bool mayCloseAnothers(const ProviderRecord& record)
 {
-    if (record.kind != ProviderRecordKind::ApprovalCancelled || !record.requestId)
-        return false;
-    return record.provider == AgentKind::Codex || record.provider == AgentKind::OpenCode ||
-           (record.provider == AgentKind::Claude && record.parentToolId);
+    return record.kind == ProviderRecordKind::ApprovalCancelled && record.requestId &&
+           (protocolOf(record.provider).hasThreads || record.parentToolId);
 }
 
-bool isOfThread(const ProviderRecord& closing, const StoredRequest& request, bool sameParent)
+bool closes(const ProviderRecord& closing, const StoredRequest& request)
 {
+    const AgentProtocol& agent = protocolOf(closing.provider);
+    const bool sameParent = request.parent == closing.parentToolId.value_or("");
+    if (!agent.hasThreads)
+        return sameParent;
     Arena arena;
     const auto input = json::parse(request.input, arena);
-    if (!input || !input->isObject())
-        return false;
-    const json::Value* const thread = input->find("threadId");
-    // The session's own thread isn't named apart.
-    return thread ? thread->string() == closing.nativeThread.value_or(closing.sessionId) : sameParent;
-}
-
-bool providerRecordInThread(const ProviderRecord& closing, const StoredRequest& request)
-{
-    const bool sameParent = request.parent == closing.parentToolId.value_or("");
-    if (closing.provider == AgentKind::Codex)
-        return isOfThread(closing, request, sameParent);
-    if (closing.provider == AgentKind::OpenCode && closing.name) {
-        const auto asked =
-            closing.name == "permission.replied" ? ProviderRecordKind::Approval : ProviderRecordKind::Question;
-        return sameParent && request.kind == nameOf(asked);
-    }
-    return sameParent;
+    return input && input->isObject() && agent.closes(closing, request.kind, *input, sameParent);
 }
 
 // ---- Replies to the host's requests ---------------------------------------------------------------------------------
 
 RequestToAgent answeredRequest(const ProviderRecord& record)
 {
-    const bool isReply = record.provider == AgentKind::Codex && record.requestId;
+    const bool isReply = protocolOf(record.provider).answersOnce && record.requestId;
     return isReply ? classifyRequestId(*record.requestId) : RequestToAgent::Other;
 }
 
@@ -68,12 +53,12 @@ struct FollowupAnswer {
     RequestOutcome outcome{};
 };
 
-Result<std::optional<FollowupAnswer>> findFollowupAnswer(RecordPass& pass, std::string_view command)
+Result<std::optional<FollowupAnswer>> findFollowupAnswer(RecordPass& pass, AgentKind agent, std::string_view command)
 {
     auto row = TRY(pass.store.prepare(selectAnswer, command, pass.session, pass.incarnation));
     if (!TRY(row.step()) || row.columnText(0) != "dispatched" || row.columnText(4) != "uncertain")
         return std::nullopt;
-    const ProviderRecord question{.provider = AgentKind::Codex,
+    const ProviderRecord question{.provider = agent,
                                   .kind = ProviderRecordKind::Question,
                                   .data = {row.columnText(3)}};
     if (row.columnText(2) != "question" || !isFollowupQuestion(question))
@@ -103,7 +88,7 @@ Outcome settleFollowupText(RecordPass& pass, const FollowupAnswer& answer, Provi
 
 Outcome settle(RecordPass& pass, const FollowupAnswer& answer, const ProviderRecord& reply, bool succeeded)
 {
-    ProviderRecord settling{.provider = AgentKind::Codex,
+    ProviderRecord settling{.provider = reply.provider,
                             .kind = ProviderRecordKind::Control,
                             .sessionId = reply.sessionId,
                             .eventId = reply.requestId,
@@ -125,7 +110,7 @@ Result<Next> checkClosing(RecordPass& pass, ProviderRecord& record)
     if (!mayCloseAnothers(record))
         return Next::Continue;
     const auto request = TRY(readProviderRequest(pass.store, pass.target(), *record.requestId));
-    if (request && !providerRecordInThread(record, *request))
+    if (request && !closes(record, *request))
         record = {.provider = record.provider,
                   .kind = ProviderRecordKind::Status,
                   .sessionId = record.sessionId,
@@ -160,7 +145,7 @@ Result<Next> settleFollowup(RecordPass& pass, ProviderRecord& record)
     if (answered != RequestToAgent::Prompt && answered != RequestToAgent::Steer)
         return Next::Continue;
     const std::string_view command = *requestIdSuffix(*record.requestId);
-    const auto answer = TRY(findFollowupAnswer(pass, command));
+    const auto answer = TRY(findFollowupAnswer(pass, record.provider, command));
     if (!answer)
         return Next::Continue;
     if (hasSettled(pass, *answer, record))

@@ -16,7 +16,7 @@ Result<Next> nameFollowup(RecordPass& pass, ProviderRecord& record)
 
 Result<Next> reviewCodexItem(RecordPass& pass, ProviderRecord& record)
 {
-    if (record.provider != AgentKind::Codex)
+    if (!protocolOf(record.provider).approvesNamedItems)
         return Next::Continue;
     if (record.kind == ProviderRecordKind::FileEdit || record.kind == ProviderRecordKind::Command)
         TRY(keepCodexItem(pass.store, pass.target(), record, pass.turn));

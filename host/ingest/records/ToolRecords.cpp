@@ -15,8 +15,8 @@ bool isTool(const ProviderRecord& record)
 {
     using enum ProviderRecordKind;
     const bool isCall = record.kind == ToolCall || record.kind == FileEdit || record.kind == Command;
-    // ACP agents tell only what changed, and that need not be the status.
-    const bool tellsStatus = record.toolStatus || (isCall && record.provider == AgentKind::Acp);
+    // Some agents tell only what changed, and that need not be the status.
+    const bool tellsStatus = record.toolStatus || (isCall && protocolOf(record.provider).tellsOnlyChanges);
     return (isCall || record.kind == ToolResult) && tellsStatus && record.toolId && !record.requestId &&
            record.mode == RecordMode::Complete;
 }
@@ -55,7 +55,7 @@ Result<bool> namesKind(const ProviderRecord& update)
     return kind && !kind->isNull();
 }
 
-// ACP agents tell only what changed. The rest has to stay, or a command would end as some other tool.
+// Where an agent tells only what changed, the rest has to stay, or a command would end as some other tool.
 Outcome keepUnchanged(ProviderRecord& update, const ProviderRecord& stored)
 {
     if (!update.name)
@@ -69,7 +69,7 @@ Outcome continueTool(ProviderRecord& record, const ProviderRecord& stored)
 {
     if (stored.toolStatus)
         record.toolStatus = TRY(mergeStatus(*stored.toolStatus, record.toolStatus));
-    return record.provider == AgentKind::Acp ? keepUnchanged(record, stored) : Outcome();
+    return protocolOf(record.provider).tellsOnlyChanges ? keepUnchanged(record, stored) : Outcome();
 }
 
 Outcome beginTool(RecordPass& pass, ProviderRecord& record)
@@ -83,7 +83,7 @@ Outcome beginTool(RecordPass& pass, ProviderRecord& record)
 bool canBegin(const ProviderRecord& record)
 {
     const bool isOfTask =
-        record.provider == AgentKind::Claude && record.origin == RecordOrigin::Background && record.parentToolId;
+        protocolOf(record.provider).hasTasks && record.origin == RecordOrigin::Background && record.parentToolId;
     return record.scope != ProviderRecordScope::Historical || isOfTask;
 }
 
@@ -96,19 +96,19 @@ Result<Next> recordTool(RecordPass& pass, ProviderRecord& record)
     const std::string_view turn = pass.turnOf(record);
     if (turn.empty()) {
         // A conversation that is loaded tells its old tools before any turn. None will end those that were left open.
-        const bool isReplay = record.provider == AgentKind::Acp && !pass.batch.slot.agent->tracker.started;
+        const bool isReplay = protocolOf(record.provider).replaysTools && !pass.batch.slot.agent->tracker.started;
         if (record.toolStatus && !isFinal(*record.toolStatus))
             record.toolStatus = ToolStatus::Unknown;
         return isReplay ? Result<Next>(Next::Continue) : Error::MissingProviderIdentity;
     }
     const bool isResult = record.kind == ProviderRecordKind::ToolResult;
-    if (isResult && record.provider == AgentKind::Claude)
+    if (isResult && protocolOf(record.provider).failsDeniedTools)
         TRY(checkDenial(pass, turn, record));
 
     const ToolKey key = toolKey(record, turn);
     const auto stored = TRY(findProviderTool(pass, key));
     if (!stored && !canBegin(record))
-        return record.provider == AgentKind::Codex ? Result<Next>(Next::LeaveOut) : Error::ProviderTurnMismatch;
+        return protocolOf(record.provider).namesItsTurns ? Result<Next>(Next::LeaveOut) : Error::ProviderTurnMismatch;
     if (!stored && isResult)
         return Next::Continue;
     TRY(stored ? continueTool(record, *stored) : beginTool(pass, record));

@@ -1,7 +1,7 @@
 #include "host/ingest/TurnMoves.h"
 #include "host/ingest/records/ProviderTools.h"
 #include "host/ingest/records/RecordPass.h"
-#include "host/ingest/requests/ProviderReplies.h"
+#include "host/ingest/requests/HostRefusals.h"
 #include "host/provider/AgentRequests.h"
 
 // Nothing of a turn or a task stays open when it ends: before the record that ends it stand those that close its tools
@@ -63,10 +63,10 @@ bool wasClosed(RecordPass& pass, const ProviderRecord& request)
     });
 }
 
-// Sub-agents go on when the turn has ended, and would wait for an answer. ACP knows none.
+// Sub-agents go on when the turn has ended, and would wait for an answer.
 bool mustBeDeclined(const OpenRequest& open)
 {
-    return open.isPending && open.isOfSubAgent && open.request.provider != AgentKind::Acp;
+    return open.isPending && open.isOfSubAgent;
 }
 
 Outcome closeRequests(RecordPass& pass, bool sessionEnded)

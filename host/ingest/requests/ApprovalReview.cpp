@@ -3,6 +3,7 @@
 #include "core/review/Risk.h"
 #include "host/ingest/requests/RequestInput.h"
 #include "host/ingest/requests/ToolRisk.h"
+#include "host/provider/AgentProtocol.h"
 #include "host/request/ToolPath.h"
 
 #include <cstdlib>
@@ -83,7 +84,7 @@ void reviewApproval(ProviderRecord& approval, const json::Value& data, const Pro
                                       .input = data,
                                       .roots = roots,
                                       .resolver = &resolver,
-                                      .ownReview = approval.provider == AgentKind::Codex});
+                                      .ownReview = protocolOf(approval.provider).approvesNamedItems});
     approval.canApprove = hasReviewableInput(approval.provider, data);
     approval.risk = risk ? CommandRisk::Destructive : CommandRisk::Normal;
     approval.reviewReason = agentsReason(data);

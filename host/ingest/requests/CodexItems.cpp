@@ -83,7 +83,7 @@ bool says(const json::Value& approval, std::string_view member, const ProviderRe
 // The item that a complete review showed, when it is another version of this edit.
 const json::Value* findOutdated(const json::Value& approval, const ProviderRecord& item, const json::Value& edit)
 {
-    const bool isReviewed = hasReviewableInput(AgentKind::Codex, approval) && says(approval, "itemId", item.toolId) &&
+    const bool isReviewed = hasReviewableInput(item.provider, approval) && says(approval, "itemId", item.toolId) &&
                             says(approval, "threadId", item.nativeThread) && says(approval, "turnId", item.nativeTurn);
     const json::Value* const reviewed = isReviewed ? approval.find(reviewMember)->find("item") : nullptr;
     return reviewed && jsonDigest(*reviewed) != jsonDigest(edit) ? reviewed : nullptr;
@@ -185,10 +185,10 @@ bool isComplete(const ProviderRecord& approval, const json::Value& data, const s
 }
 
 // An approval that comes again keeps the review that it was stored with, or it would pass for another request.
-Result<std::optional<Review>> storedReview(Store& store, const core::SessionTarget& session, std::string_view request,
-                                           Arena& arena)
+Result<std::optional<Review>> storedReview(Store& store, const core::SessionTarget& session,
+                                           const ProviderRecord& approval, Arena& arena)
 {
-    const auto stored = TRY(readProviderRequest(store, session, request));
+    const auto stored = TRY(readProviderRequest(store, session, approval.requestId.value_or("")));
     if (!stored)
         return std::nullopt;
     const json::Value input = TRY(json::parse(TRY(arena.copy(stored->input)), arena));
@@ -196,7 +196,7 @@ Result<std::optional<Review>> storedReview(Store& store, const core::SessionTarg
     if (!review)
         return std::nullopt;
     const json::Value* const item = review->find("item");
-    return Review{.complete = hasReviewableInput(AgentKind::Codex, input),
+    return Review{.complete = hasReviewableInput(approval.provider, input),
                   .item = item ? std::optional(*item) : std::nullopt,
                   .reason = TRY(requiredStringMember(*review, "reason"))};
 }
@@ -223,7 +223,7 @@ Result<json::Raw> reviewCodexApproval(Store& store, const core::SessionTarget& s
     const json::Value data = TRY(json::parse(approval.data.text, arena));
     if (!data.isObject())
         return Error::InvalidProviderMessage;
-    auto review = TRY(storedReview(store, session, approval.requestId.value_or(""), arena));
+    auto review = TRY(storedReview(store, session, approval, arena));
     if (!review) {
         const auto item = TRY(findItem(store, session, approval, turn, accepted, arena));
         const bool isWhole = isComplete(approval, data, item);
@@ -238,7 +238,7 @@ bool sameCodexItem(const ProviderRecord& item, const ProviderRecord& approval)
         return (item.*member).value_or("") == (approval.*member).value_or("");
     };
     const auto kind = isFileChange(approval) ? ProviderRecordKind::FileEdit : ProviderRecordKind::Command;
-    return item.provider == AgentKind::Codex && item.kind == kind && item.toolId && same(&ProviderRecord::toolId) &&
+    return item.provider == approval.provider && item.kind == kind && item.toolId && same(&ProviderRecord::toolId) &&
            same(&ProviderRecord::nativeThread) && same(&ProviderRecord::nativeTurn);
 }
 

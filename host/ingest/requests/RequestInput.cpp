@@ -1,5 +1,7 @@
 #include "host/ingest/requests/RequestInput.h"
 
+#include "host/provider/AgentProtocol.h"
+
 #include <algorithm>
 
 namespace korvo::host {
@@ -13,19 +15,6 @@ bool hasText(const json::Value& object, std::string_view name)
 bool isFilledArray(const json::Value* value)
 {
     return value && !value->elements().empty();
-}
-
-bool showsToolCall(const json::Value& input)
-{
-    const json::Value* const call = input.find("toolCall");
-    const json::Value* const rawInput = call ? call->find("rawInput") : nullptr;
-    return (rawInput && !rawInput->members().empty()) || (call && isFilledArray(call->find("content")));
-}
-
-bool isCompleteReview(const json::Value* review)
-{
-    const json::Value* const complete = review ? review->find("complete") : nullptr;
-    return complete && complete->boolean() == true;
 }
 
 bool isCodexChange(const json::Value& change)
@@ -45,16 +34,7 @@ std::optional<std::string_view> textAt(const json::Value& object, std::string_vi
 
 bool hasReviewableInput(AgentKind agent, const json::Value& input)
 {
-    if (input.members().empty())
-        return false;
-    switch (agent) {
-    case AgentKind::Claude: return true;
-    case AgentKind::Acp: return showsToolCall(input);
-    case AgentKind::Codex: return isCompleteReview(input.find("korvoReview"));
-    case AgentKind::OpenCode: return isFilledArray(input.find("patterns"));
-    case AgentKind::Terminal: break;
-    }
-    return false;
+    return !input.members().empty() && protocolOf(agent).showsRequest(input);
 }
 
 bool isExactCommandInput(const json::Value& input, std::string_view command)

@@ -5,6 +5,7 @@
 #include "core/records/items/CompactJson.h"
 #include "host/ingest/requests/RequestInput.h"
 #include "host/ingest/requests/RequestSummary.h"
+#include "host/provider/AgentProtocol.h"
 #include "host/store/Meta.h"
 
 namespace korvo::host {
@@ -45,8 +46,9 @@ Approvable approvableOf(const ProviderRecord& record, const json::Value& data, s
 {
     if (record.canApprove != true)
         return Approvable::Nowhere;
-    const bool isCommand = record.kind == ProviderRecordKind::Approval && record.provider == AgentKind::Claude &&
-                           record.name == "Bash" && isExactCommandInput(data, summary);
+    const std::string_view shell = protocolOf(record.provider).shellTool;
+    const bool isCommand = record.kind == ProviderRecordKind::Approval && !shell.empty() && record.name == shell &&
+                           isExactCommandInput(data, summary);
     return isCommand ? Approvable::FromOutside : Approvable::InSession;
 }
 

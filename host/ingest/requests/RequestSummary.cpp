@@ -2,7 +2,7 @@
 
 #include "base/Text.h"
 #include "core/records/items/ToolValues.h"
-#include "host/ingest/requests/QuestionForm.h"
+#include "host/provider/QuestionForm.h"
 #include "host/request/ToolPath.h"
 
 namespace korvo::host {

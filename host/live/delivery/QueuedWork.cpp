@@ -4,7 +4,6 @@
 #include "host/live/LiveSession.h"
 #include "host/live/delivery/CommitInput.h"
 #include "host/live/input/PrepareInput.h"
-#include "host/session/DataPrompt.h"
 #include "host/session/QueuedTasks.h"
 #include "host/session/SendCheck.h"
 #include "host/session/SessionState.h"
@@ -74,9 +73,10 @@ Result<InputDelivery> prepareTask(const LiveServices& services, const LiveSessio
     const bool isPersons = origin == MessageOrigin::Person && task.sender.empty();
     InputDelivery delivery = TRY(
         prepareHostedPrompt({.command = task.command, .text = task.text, .composed = !isPersons}, session, now));
-    if (origin == MessageOrigin::Contact && session.runtime.kind == AgentKind::Acp)
-        delivery.line =
-            TRY(writeDataPrompt(task.command, session.runtime.conversation, task.text, services.random));
+    if (origin == MessageOrigin::Contact)
+        delivery.line = TRY(session.runtime.protocol().dataPrompt(
+            session.runtime.address(), {.command = task.command, .text = task.text, .composed = true},
+            services.random));
     delivery.composed = !isPersons;
     return delivery;
 }

@@ -6,7 +6,6 @@
 #include "host/live/delivery/CommitInput.h"
 #include "host/live/delivery/InputWriter.h"
 #include "host/live/input/AgentControl.h"
-#include "host/live/input/AgentLines.h"
 #include "host/live/input/ConfigureAgent.h"
 #include "host/live/input/InputRecords.h"
 #include "host/live/input/PrepareInput.h"
@@ -223,7 +222,7 @@ Result<Answer> SessionCommands::enqueue(Call& call, const NewCommand& command, L
             return Error::GrantRefused; // only a person speaks to what a person has started
         text = TRY(agentMessageText(command, text));
     }
-    TRY(checkPrompt(session.runtime.kind, text)); // when its turn comes, nobody would hear of a refusal
+    TRY(session.runtime.protocol().checkPrompt(text)); // when its turn comes, nobody would hear of a refusal
     auto change = TRY(Transaction::begin(live().store));
     TRY(enqueueTask(live().store, command, text, false));
     TRY(commit(call, change));

@@ -16,15 +16,6 @@ constexpr Sql beginTurn =
     "step_kind='',step_title='',step_tool='',outcome='' WHERE session=?";
 constexpr Sql updateTranslation = "UPDATE runtime_checkpoints SET codec=? WHERE session=? AND incarnation=?";
 
-// The limit that ended an earlier turn must not be taken for the reason of this one.
-TranslationState withoutOldLimits(const TranslationState& state)
-{
-    TranslationState next = state;
-    if (auto* claude = std::get_if<claude::StreamState>(&next))
-        claude->failureNotice.reset();
-    return next;
-}
-
 Outcome storeTranslation(const LiveServices& services, const core::SessionTarget& target, const TranslationState& state)
 {
     const SecretBytes text = encodeTranslationState(state);
@@ -40,7 +31,8 @@ Result<BegunTurn> beginProviderTurn(const LiveServices& services, LiveSession& s
                                     Moment now, Arena& arena)
 {
     const core::SessionTarget& target = session.slot.target;
-    BegunTurn turn{.translation = withoutOldLimits(session.runtime.translation)};
+    BegunTurn turn{.translation = session.runtime.translation};
+    session.runtime.protocol().beginTurn(turn.translation);
     if (turn.translation != session.runtime.translation)
         TRY(storeTranslation(services, target, turn.translation));
     TRY(services.store.execute(beginTurn, command, now.milliseconds, target.session.text()));

@@ -2,8 +2,8 @@
 
 #include "base/JsonRecord.h"
 #include "host/live/LiveSession.h"
-#include "host/live/input/AgentLines.h"
 #include "host/provider/acp/AgentState.h"
+#include "host/provider/acp/SessionRequests.h"
 #include "host/request/CommandJournal.h"
 #include "host/request/HostRequest.h"
 
@@ -24,7 +24,7 @@ Outcome validateAcknowledgement(const ConfigurationChange& change)
 // The change that the call asks for, if it fits what the agent has told of its settings.
 Result<acp::Configuration> readReviewedSettings(Call& call, const LiveSession& session, Store& store)
 {
-    if (session.runtime.kind != AgentKind::Acp)
+    if (!session.runtime.protocol().offersSettings)
         return Error::UnsupportedACPConfiguration;
     if (!call.request.configuration)
         return Error::InvalidRequest;
@@ -73,7 +73,7 @@ Outcome configureAgent(Call& call, const LiveSession& session, Store& store, Inp
     const core::SessionTarget& target = session.slot.target;
     if (TRY(acp::readBarrier(store, target.incarnation)))
         return Error::ACPConfigurationUncertain;
-    delivery.line = TRY(buildAcpConfigurationCall(session.runtime.conversation, delivery.command, change));
+    delivery.line = TRY(acp::settingRequest(session.runtime.conversation, delivery.command, change));
 
     const std::string host = target.host.text();
     const std::string run = target.session.text();

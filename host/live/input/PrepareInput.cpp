@@ -2,7 +2,6 @@
 
 #include "base/Text.h"
 #include "host/live/LiveSession.h"
-#include "host/live/input/AgentLines.h"
 #include "host/live/input/ConfigureAgent.h"
 #include "host/live/input/MessageFiles.h"
 #include "host/live/input/PermissionSwitch.h"
@@ -21,11 +20,6 @@ bool isAnswer(Method op)
     return op == Method::SessionAnswer || op == Method::SessionApprove || op == Method::SessionDeny;
 }
 
-bool isInThisBuild(AgentKind kind)
-{
-    return kind == AgentKind::Claude || kind == AgentKind::Acp;
-}
-
 bool isStopping(const LiveSession& session)
 {
     const SessionSlot& slot = session.slot;
@@ -36,7 +30,7 @@ Outcome checkAgentListens(const LiveSession& session, Method op)
 {
     if (!session.slot.agent)
         return Error::StructuredProviderRequired;
-    if (!isInThisBuild(session.runtime.kind))
+    if (!session.runtime.protocol().isServed)
         return Error::ProviderNotInThisBuild;
     if (isStopping(session) && op != Method::SessionInterrupt)
         return Error::SessionStopping;
@@ -52,11 +46,6 @@ Outcome checkAgentIsSound(const LiveSession& session)
     if (session.slot.agent->failure || session.failure)
         return Error::ProviderFailed;
     return {};
-}
-
-AgentAddress addressOf(const LiveSession& session)
-{
-    return {session.runtime.kind, session.runtime.conversation};
 }
 
 // Its prompt will hold the files themselves.
@@ -90,17 +79,19 @@ Outcome prepareMessage(Call& call, const LiveSession& session, const InputServic
         return Error::EmptyInput;
 
     delivery.beginsTurn = true;
-    if (session.runtime.kind == AgentKind::Acp && !delivery.files.empty())
+    if (!session.runtime.protocol().readsFilesItself && !delivery.files.empty())
         return checkAgentTakes(session, delivery.files, services.store); // the line is built elsewhere
-    delivery.line = TRY(encodeProviderPrompt(addressOf(session), delivery.command,
-                                             composePromptWithAttachments(delivery.text, delivery.files)));
+    const std::string text = composePromptWithAttachments(delivery.text, delivery.files);
+    delivery.line = TRY(session.runtime.protocol().prompt(session.runtime.address(),
+                                                          {.command = delivery.command, .text = text}));
     return {};
 }
 
 Outcome prepareSwitch(const Call& call, const LiveSession& session, InputDelivery& delivery)
 {
     delivery.permission = *call.request.mode;
-    delivery.line = TRY(encodeProviderPermissionChange(addressOf(session), delivery.command, delivery.permission));
+    delivery.line = TRY(session.runtime.protocol().changePermission(session.runtime.address(), delivery.command,
+                                                                    delivery.permission));
     return {};
 }
 
@@ -114,7 +105,7 @@ Outcome prepareLine(Call& call, const LiveSession& session, const InputServices&
     case Method::SessionDeny:
         return answerAgentRequest(call, session, services.store, delivery);
     case Method::SessionInterrupt:
-        delivery.line = TRY(encodeProviderInterrupt(addressOf(session), delivery.command));
+        delivery.line = TRY(session.runtime.protocol().interrupt(session.runtime.address(), delivery.command));
         return {};
     case Method::SessionPermission:
         return prepareSwitch(call, session, delivery);
@@ -145,7 +136,7 @@ bool isTurnOpen(const LiveSession& session)
 
 Result<bool> isBeingConfigured(const LiveSession& session, Store& store)
 {
-    return session.runtime.kind == AgentKind::Acp &&
+    return session.runtime.protocol().offersSettings &&
            TRY(acp::readBarrier(store, session.slot.target.incarnation)).has_value();
 }
 
@@ -196,10 +187,8 @@ Result<InputDelivery> prepareHostedPrompt(const HostedPrompt& prompt, const Live
                            .text = std::string(prompt.text),
                            .composed = prompt.composed,
                            .deliverBy = now.monotonic + inputPatience};
-    const bool isComposed = prompt.composed && session.runtime.kind == AgentKind::Claude;
-    delivery.line = isComposed
-                        ? TRY(encodeClaudeUserMessage(session.runtime.conversation, prompt.command, prompt.text, true))
-                        : TRY(encodeProviderPrompt(addressOf(session), prompt.command, prompt.text));
+    delivery.line = TRY(session.runtime.protocol().prompt(
+        session.runtime.address(), {.command = prompt.command, .text = prompt.text, .composed = prompt.composed}));
     if (delivery.line.size() > longestInput)
         return Error::InputLimit;
     return delivery;

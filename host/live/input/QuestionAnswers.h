@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/ingest/requests/QuestionForm.h"
+#include "host/provider/QuestionForm.h"
 #include "host/request/SessionMembers.h"
 
 #include <optional>

@@ -2,7 +2,6 @@
 
 #include "base/Text.h"
 #include "host/ingest/requests/ApprovalResolution.h"
-#include "host/ingest/requests/ProviderReplies.h"
 #include "host/ingest/requests/ReadableInputs.h"
 #include "host/live/LiveSession.h"
 #include "host/live/input/DecisionChecks.h"
@@ -93,10 +92,9 @@ private:
         return Decided{TRY(reply({.payload = payload, .allow = true})), TRY(resolve(showAnswers(form, answers), {}))};
     }
 
-    Result<std::string> reply(const ProviderReplyInput& input)
+    Result<std::string> reply(const RequestReply& input)
     {
-        return buildProviderRequestReply(session_.runtime.kind, session_.runtime.project, *request_.providerRequestId,
-                                         input);
+        return session_.runtime.protocol().reply(session_.runtime.project, *request_.providerRequestId, input);
     }
 
     Result<std::string> resolve(std::optional<std::string> answer, std::optional<DecidingGrant> decision)

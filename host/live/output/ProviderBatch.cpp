@@ -3,6 +3,7 @@
 #include "host/live/LiveSession.h"
 #include "host/live/output/AgentOutputReader.h"
 #include "host/live/output/StorageTrouble.h"
+#include "host/provider/ProviderText.h"
 
 namespace korvo::host {
 namespace {
@@ -11,6 +12,29 @@ using Line = AgentOutputReader::Line;
 
 // With so many records a batch is full, though the last line may have brought more.
 constexpr std::size_t enoughRecords = 32;
+
+bool isOpening(RequestToAgent request)
+{
+    return request <= RequestToAgent::SessionLoad;
+}
+
+// The host's first requests follow from the answers to those before. `ProviderResumeFailed` when the agent refuses one.
+Outcome continueOpening(const LiveSession& session, std::span<const ProviderRecord> records, OpeningStep& step)
+{
+    if (session.runtime.isReady)
+        return {};
+    for (const ProviderRecord& record : records) {
+        const RequestToAgent answered = classifyRequestId(record.requestId.value_or(""));
+        if (!isOpening(answered) || !record.controlStatus || *record.controlStatus == ControlStatus::Request)
+            continue;
+        if (*record.controlStatus != ControlStatus::Success) {
+            step.refusal = sanitizeProviderText(record.text.value_or(""));
+            return Error::ProviderResumeFailed;
+        }
+        return session.runtime.protocol().open(session.opening, session.runtime.address(), answered, record, step);
+    }
+    return {};
+}
 
 class BatchReader {
 public:
@@ -85,7 +109,7 @@ private:
         if (translation || !isLostInStream(translation.error()))
             return translation;
         // Nobody knows what the agent said while no daemon listened, so its stream may begin anywhere.
-        TranslationState fresh = claude::StreamState();
+        TranslationState fresh = session_.runtime.protocol().newState();
         translation = translateProviderLine(text, context, fresh, batch_.arena);
         if (translation)
             state = fresh;
@@ -94,8 +118,7 @@ private:
 
     bool isLostInStream(Error error) const
     {
-        return session_.runtime.kind == AgentKind::Claude &&
-               session_.slot.agent->tracker.phase == TurnPhase::Uncertain &&
+        return session_.slot.agent->tracker.phase == TurnPhase::Uncertain &&
                (error == Error::InvalidProviderStreamOrder || error == Error::IncompleteProviderStream);
     }
 

@@ -1,7 +1,6 @@
 #pragma once
 
-#include "host/live/output/OpeningExchange.h"
-#include "host/provider/LineTranslator.h"
+#include "host/provider/AgentProtocol.h"
 #include "host/provider/ProviderFailure.h"
 
 namespace korvo::host {

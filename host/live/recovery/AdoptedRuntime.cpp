@@ -35,11 +35,6 @@ constexpr std::size_t longestName = 64; // of a turn and of a permission mode
 constexpr std::size_t longestVersion = 40;
 constexpr std::size_t longestConversation = 256;
 
-TranslationState newTranslation(AgentKind agent)
-{
-    return agent == AgentKind::Acp ? TranslationState(AcpState()) : TranslationState(claude::StreamState());
-}
-
 class StoredRun {
 public:
     StoredRun(const LiveServices& services, const core::SessionTarget& target)
@@ -86,8 +81,7 @@ private:
     {
         const auto provider = valueNamed<ProviderKind>(row.columnText(0));
         const auto agent = valueNamed<AgentKind>(row.columnText(0));
-        const bool isTranslated = agent == AgentKind::Claude || agent == AgentKind::Acp;
-        if (!provider || !isTranslated || row.columnInteger(2) < 0 || row.columnText(3).size() > longestConversation)
+        if (!provider || !agent || !protocolOf(*agent).isServed || row.columnInteger(2) < 0 || row.columnText(3).size() > longestConversation)
             return Error::CorruptStorage;
         SessionSlot& slot = session_->slot;
         slot.target = target_;
@@ -105,7 +99,7 @@ private:
     Outcome readTranslation(Bytes sealed)
     {
         TranslationState& state = session_->runtime.translation;
-        state = newTranslation(session_->runtime.kind);
+        state = session_->runtime.protocol().newState();
         if (sealed.empty())
             return {};
         const std::size_t kind = state.index();

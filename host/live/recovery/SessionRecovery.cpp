@@ -289,7 +289,7 @@ Outcome SessionRecovery::recordEnd(const Run& run, ExitStatus exit)
 Outcome SessionRecovery::tellMissed(Run& run)
 {
     SessionSlot slot{.target = run.target, .provider = run.provider, .lastSequence = run.cursor};
-    if (run.provider != ProviderKind::Terminal)
+    if (slot.isAgent())
         slot.agent.emplace(); // so that its output is still found
     auto change = TRY(Transaction::begin(live().store));
     TRY(syncSessionRuntimeState(live().store, slot, false, live().clock.monotonicNanoseconds()));

@@ -3,6 +3,7 @@
 #include "host/platform/Resources.h"
 #include "host/platform/StateEntries.h"
 #include "host/process/Confinement.h"
+#include "host/provider/AgentProtocol.h"
 #include "host/provider/programs/GrokProgram.h"
 #include "host/provider/programs/LaunchArguments.h"
 #include "host/provider/programs/ProgramPath.h"
@@ -135,7 +136,7 @@ Result<LaunchFiles> openLaunchFiles(const LaunchOrder& order, const std::string&
     files.projectFolder = TRY(openProject(order.project, stateFolder));
     const std::string program = TRY(chooseProgram(order, pins, places));
     TRY(checkProgram(program));
-    files.runsByDescriptor = order.provider != ProviderKind::Acp;
+    files.runsByDescriptor = !protocolOf(order.provider).mayBeScript;
     files.program = TRY(openProgram(program, files.runsByDescriptor ? Scripts::refused : Scripts::allowed));
     // Some programs read from their name what they are to be. Behind walls only their real files are sure to be seen.
     if (!files.runsByDescriptor && !isSessionConfined())

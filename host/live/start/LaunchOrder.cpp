@@ -3,10 +3,9 @@
 #include "base/JsonRecord.h"
 #include "base/Random.h"
 #include "host/live/InputDelivery.h"
-#include "host/live/input/AgentLines.h"
+#include "host/provider/AgentProtocol.h"
 #include "host/provider/programs/ModelSettings.h"
 #include "host/provider/programs/PermissionModes.h"
-#include "host/provider/programs/ProgramDeclaration.h"
 #include "host/provider/programs/SessionExecutable.h"
 #include "host/provider/programs/SessionStartChecks.h"
 #include "host/request/HostRequest.h"
@@ -32,17 +31,6 @@ constexpr Sql selectTakenRun = "SELECT 1 FROM session_runs WHERE incarnation=?";
 std::optional<std::string> kept(std::optional<std::string_view> text)
 {
     return text ? std::optional(std::string(*text)) : std::nullopt;
-}
-
-// The agents of these are started by builds to come.
-Outcome checkServed(ProviderKind provider, ErrorDetail& detail)
-{
-    if (provider == ProviderKind::Claude || provider == ProviderKind::Acp)
-        return {};
-    if (provider == ProviderKind::Grok)
-        return Error::GrokNotQualified;
-    detail.kind = std::string(nameOf(provider));
-    return Error::ProviderNotInThisBuild;
 }
 
 Result<bool> hasRow(Store& store, Sql sql, const auto&... values)
@@ -89,11 +77,10 @@ Outcome readPrompt(const HostRequest& request, LaunchOrder& order, ErrorDetail& 
         return {};
     if (request.data->empty())
         return Error::EmptyInput;
-    const bool isAcp = order.provider == ProviderKind::Acp;
     const std::string_view conversation = order.conversation.empty() ? "new" : std::string_view(order.conversation);
-    const auto line = encodeProviderPrompt({.kind = isAcp ? AgentKind::Acp : AgentKind::Claude,
-                                            .conversation = conversation},
-                                           order.command, *request.data);
+    const auto line = protocolOf(order.provider)
+                          .prompt({.conversation = conversation, .project = order.project},
+                                  {.command = order.command, .text = *request.data});
     const std::size_t size = line ? line->size() : request.data->size();
     if (size > longestInput) {
         detail.limit = longestInput;
@@ -105,13 +92,17 @@ Outcome readPrompt(const HostRequest& request, LaunchOrder& order, ErrorDetail& 
     return {};
 }
 
-// Claude Code asks first unless it is told otherwise. Who may let an agent do nearly anything has to confirm that.
+// Who may let an agent do nearly anything has to confirm that.
 Outcome choosePermission(std::optional<std::string_view> asked, LaunchOrder& order)
 {
     const auto modes = permissionModes(order.provider);
     if (modes.empty())
         return asked ? Outcome(Error::UnsupportedPermissionMode) : Outcome();
-    const PermissionMode* const mode = findPermissionMode(modes, asked.value_or("manual"));
+    if (!asked)
+        asked = protocolOf(order.provider).usualPermission;
+    if (!asked)
+        return {};
+    const PermissionMode* const mode = findPermissionMode(modes, *asked);
     if (!mode)
         return Error::UnsupportedPermissionMode;
     if (mode->risk == PermissionRisk::Bypass)
@@ -136,7 +127,7 @@ Outcome readStart(Call& call, Store& store, const HostId& host, RandomSource& ra
     const HostRequest& request = call.request;
     TRY(checkPracticeStart(request));
     order.isPractice = request.practice.value_or(false);
-    order.provider = order.isPractice ? ProviderKind::Claude : request.provider.kind;
+    order.provider = order.isPractice ? practiceKind : request.provider.kind;
     if (!order.isPractice && !request.provider.isKind())
         return Error::UnsupportedProvider;
     TRY(checkServed(order.provider, call.detail));
@@ -149,8 +140,8 @@ Outcome readStart(Call& call, Store& store, const HostId& host, RandomSource& ra
     order.program = kept(request.executable);
     if (order.isPractice)
         order.arguments.emplace(order.arguments.begin(), practiceCommand);
-    if (order.provider == ProviderKind::Acp && order.program && order.arguments.empty()) {
-        const auto usual = acpCatalogArguments(*order.program);
+    if (order.program && order.arguments.empty()) {
+        const auto usual = protocolOf(order.provider).usualArguments(*order.program);
         order.arguments.assign(usual.begin(), usual.end());
     }
     const auto permission = request.settings ? request.settings->permission : std::nullopt;

@@ -34,7 +34,7 @@ struct LaunchOrder {
 
     core::SessionTarget target;                       // the new run
     std::optional<core::IncarnationId> endedRun = {}; // of a resume
-    ProviderKind provider = ProviderKind::Claude;
+    ProviderKind provider{};
     bool isPractice = false; // with the host's own agent, in a folder made for it
 
     std::string project;

@@ -5,9 +5,7 @@
 #include "host/live/start/LaunchRows.h"
 #include "host/process/SessionProcess.h"
 #include "host/process/guardian/GuardianHandles.h"
-#include "host/provider/RequestIds.h"
 #include "host/provider/programs/AgentVariables.h"
-#include "host/provider/programs/Greetings.h"
 #include "host/request/HostRequest.h"
 #include "host/request/HostSettings.h"
 #include "host/request/Requester.h"
@@ -21,16 +19,6 @@ namespace korvo::host {
 namespace {
 
 constexpr std::int64_t patience = seconds(5); // with a process that is to become the agent
-
-bool isJudged(ProviderKind provider)
-{
-    return provider == ProviderKind::Claude;
-}
-
-AgentKind agentKind(ProviderKind provider)
-{
-    return provider == ProviderKind::Acp ? AgentKind::Acp : AgentKind::Claude;
-}
 
 // A process that isn't an agent yet, and never will be unless somebody keeps it.
 class HeldProcess {
@@ -137,7 +125,7 @@ Outcome SessionStarts::look(Launches::iterator launch)
 void SessionStarts::filesFound(Launches::iterator launch, LaunchFiles files)
 {
     launch->files = std::move(files);
-    if (launch->order.isPractice || !isJudged(launch->order.provider))
+    if (launch->order.isPractice || !protocolOf(launch->order.provider).isReviewed)
         return begin(launch);
     const auto verdict = readQualification(live().store, launch->order.provider, launch->files.program);
     if (!verdict)
@@ -241,12 +229,11 @@ std::unique_ptr<LiveSession> SessionStarts::newSession(const Launch& launch, Spa
     session->slot.agent.emplace();
     session->slot.agent->unqualified = isUnqualified;
     session->slot.agent->queuedWork = order.endedRun.has_value(); // what waited for the last run
-    session->runtime.kind = agentKind(order.provider);
+    session->runtime.kind = protocolOf(order.provider).kind;
     session->runtime.project = launch.files.project;
     session->runtime.conversation = order.conversation;
     session->runtime.permission = order.permission.value_or("");
-    if (order.provider == ProviderKind::Acp)
-        session->runtime.translation = AcpState();
+    session->runtime.translation = session->runtime.protocol().newState();
     if (isUnqualified) {
         session->runtime.version = launch.verdict->version;
         session->runtime.reviewedVersion = launch.verdict->reviewed;
@@ -259,20 +246,17 @@ Result<std::vector<std::string>> SessionStarts::commandLine(const Launch& launch
     const LaunchOrder& order = launch.order;
     std::vector<std::string> line{launch.files.program.path};
     const auto add = [&](const auto& words) { line.insert(line.end(), words.begin(), words.end()); };
-    if (order.isPractice || order.provider == ProviderKind::Acp) {
+    if (order.isPractice) {
         add(order.arguments);
-    } else {
-        const std::string session = order.target.session.text();
-        const ProviderSettings settings = order.settings ? order.settings->view() : ProviderSettings();
-        const auto conversation = order.endedRun ? std::optional<std::string_view>(order.conversation) : std::nullopt;
-        add(TRY(claudeLaunchArguments(services_.places,
-                                      {.session = session,
-                                       .model = settings.model,
-                                       .effort = settings.effort,
-                                       .permission = order.permission,
-                                       .conversation = conversation},
-                                      order.arguments)));
+        return line;
     }
+    const std::string session = order.target.session.text();
+    AgentLaunch start{.session = session, .permission = order.permission, .ownArguments = order.arguments};
+    if (order.settings)
+        start.settings = order.settings->view();
+    if (order.endedRun)
+        start.conversation = order.conversation;
+    add(TRY(protocolOf(order.provider).launchArguments(services_.places, start)));
     return line;
 }
 
@@ -303,8 +287,7 @@ Outcome SessionStarts::commit(Launch& launch, std::unique_ptr<LiveSession> sessi
 {
     HeldProcess held(session->guardian);
     const Moment now = TRY(momentOf(live()));
-    const std::string greeting = launch.order.provider == ProviderKind::Acp ? std::string(acpInitializeRequest())
-                                                                            : TRY(claudeInitializeRequest(initializeId));
+    const std::string greeting = TRY(session->runtime.protocol().greeting());
     auto change = TRY(Transaction::begin(live().store));
     TRY(writeLaunchRows(live().store, live().ingestion.services().keys, live().random,
                         {.order = launch.order,

@@ -1,5 +1,7 @@
 #include "host/provider/programs/SessionStartChecks.h"
 
+#include "host/provider/AgentProtocol.h"
+#include "host/request/ErrorDetail.h"
 #include "host/request/HostRequest.h"
 
 #include <algorithm>
@@ -11,6 +13,16 @@ constexpr int deepestTree = 5;
 constexpr int mostChildren = 16;
 
 } // namespace
+
+Outcome checkServed(ProviderKind kind, ErrorDetail& detail)
+{
+    if (protocolOf(kind).isServed)
+        return {};
+    if (kind == ProviderKind::Grok)
+        return Error::GrokNotQualified;
+    detail.kind = std::string(nameOf(kind));
+    return Error::ProviderNotInThisBuild;
+}
 
 bool isReferenceName(std::string_view name)
 {
@@ -39,7 +51,7 @@ Outcome checkPracticeStart(const HostRequest& request)
         return Error::UnsupportedProviderSettings;
     if (request.executable && request.arguments)
         return Error::InvalidArgument;
-    if (request.provider != ProviderKind::Terminal && request.provider != ProviderKind::Claude)
+    if (request.provider != ProviderKind::Terminal && request.provider != practiceKind)
         return Error::UnsupportedProvider;
     return {};
 }

@@ -5,7 +5,12 @@
 // What is refused before a session starts. Nothing is written or started by these.
 namespace korvo::host {
 
+struct ErrorDetail;
 struct HostRequest;
+
+// Whether this build can start agents of that kind. `GrokNotQualified`, `ProviderNotInThisBuild` with the kind in
+// `detail`.
+Outcome checkServed(ProviderKind kind, ErrorDetail& detail);
 
 // A branch, or what a new workspace begins from: 1 to 255 bytes that git can't take for an option or a pattern.
 bool isReferenceName(std::string_view name);
@@ -16,6 +21,7 @@ bool isChildName(std::string_view name);
 // Practice runs the host's own agent, without an account or settings: `PracticeResumeUnsupported`,
 // `PracticeAccountUnsupported`, `UnsupportedProviderSettings`, `InvalidArgument`, `UnsupportedProvider`.
 Outcome checkPracticeStart(const HostRequest& request);
+inline constexpr ProviderKind practiceKind = ProviderKind::Claude; // whose language that agent speaks
 
 // An agent's children, as its start of another one finds them.
 struct ChildCounts {

@@ -29,19 +29,7 @@ using QuestionForm = std::vector<FormQuestion>; // 1 to 32
 // permissions; the errors of host/provider/Members.h for one that is malformed.
 Result<QuestionForm> parseQuestionForm(AgentKind agent, const json::Value& payload);
 
-// How Codex wants a question answered. Its translator puts this into the payload.
-enum class QuestionMode : std::uint8_t {
-    Tool,     // by a reply to the request
-    Followup, // by the next prompt
-};
-inline constexpr std::string_view questionModeMember = "korvoQuestionMode";
-
-Result<QuestionMode> readQuestionMode(const json::Value& payload); // `UnsupportedProviderVariant`
-
-struct CodexQuestionTraits {
-    bool isSecret;
-    bool allowsOther;
-};
-Result<CodexQuestionTraits> readCodexQuestionTraits(const json::Value& payload, const json::Value& question);
+// For what one kind of agent says of its questions (AgentProtocol.h). `InvalidProviderQuestion` for no flag.
+Result<bool> readQuestionFlag(const json::Value& question, std::string_view name, bool whenAbsent);
 
 } // namespace korvo::host

@@ -1,16 +1,12 @@
-#include "host/ingest/requests/QuestionForm.h"
+#include "host/provider/QuestionForm.h"
 
 #include "base/RecordNames.h"
+#include "host/provider/AgentProtocol.h"
 #include "host/provider/Members.h"
 
 #include <algorithm>
 
 namespace korvo::host {
-
-constexpr auto names(Enumeration<QuestionMode>)
-{
-    return enumeration<QuestionMode>({{"tool", QuestionMode::Tool}, {"followup", QuestionMode::Followup}});
-}
 
 namespace {
 
@@ -32,35 +28,6 @@ Result<std::string_view> optionalText(const json::Value& object, std::string_vie
     return checkText(TRY(optionalString(object, name)).value_or(""), 0, most);
 }
 
-Result<bool> readFlag(const json::Value& question, std::string_view name, bool whenAbsent)
-{
-    const json::Value* const member = optionalMember(question, name);
-    if (!member)
-        return whenAbsent;
-    const auto flag = member->boolean();
-    if (!flag)
-        return Error::InvalidProviderQuestion;
-    return *flag;
-}
-
-Outcome readFlags(FormQuestion& into, AgentKind agent, const json::Value& payload, const json::Value& question)
-{
-    if (agent == AgentKind::Codex) {
-        const CodexQuestionTraits traits = TRY(readCodexQuestionTraits(payload, question));
-        into.isSecret = traits.isSecret;
-        into.allowsOther = traits.allowsOther;
-        return {};
-    }
-    into.multiSelect = TRY(readFlag(question, "multiSelect", false));
-    if (agent == AgentKind::Claude) {
-        into.isSecret = TRY(readFlag(question, "isSecret", false));
-        into.allowsOther = true;
-    } else {
-        into.allowsOther = TRY(readFlag(question, "isOther", true));
-    }
-    return {};
-}
-
 Result<std::vector<FormOption>> readOptions(const json::Value& question)
 {
     std::vector<FormOption> options;
@@ -80,7 +47,7 @@ Result<FormQuestion> readQuestion(AgentKind agent, const json::Value& payload, c
     FormQuestion read;
     read.question = TRY(checkText(TRY(requiredStringMember(question, "question")), 1, longestText));
     read.id = TRY(checkText(TRY(optionalString(question, "id")).value_or(read.question), 1, longestText));
-    TRY(readFlags(read, agent, payload, question));
+    TRY(protocolOf(agent).readQuestion(payload, question, read));
     read.header = TRY(optionalText(question, "header", longestHeader));
     read.options = TRY(readOptions(question));
     return read;
@@ -90,8 +57,6 @@ Result<FormQuestion> readQuestion(AgentKind agent, const json::Value& payload, c
 
 Result<QuestionForm> parseQuestionForm(AgentKind agent, const json::Value& payload)
 {
-    if (agent == AgentKind::Acp || agent == AgentKind::Terminal)
-        return Error::InvalidProviderQuestion;
     const json::Value questions = TRY(requiredMember(payload, "questions"));
     if (!questions.isArray() || questions.elements().empty() || questions.elements().size() > mostQuestions)
         return Error::InvalidProviderQuestion;
@@ -105,22 +70,15 @@ Result<QuestionForm> parseQuestionForm(AgentKind agent, const json::Value& paylo
     return form;
 }
 
-Result<QuestionMode> readQuestionMode(const json::Value& payload)
+Result<bool> readQuestionFlag(const json::Value& question, std::string_view name, bool whenAbsent)
 {
-    const auto mode = valueNamed<QuestionMode>(TRY(requiredStringMember(payload, questionModeMember)));
-    if (!mode)
-        return Error::UnsupportedProviderVariant;
-    return *mode;
-}
-
-Result<CodexQuestionTraits> readCodexQuestionTraits(const json::Value& payload, const json::Value& question)
-{
-    const QuestionMode mode = TRY(readQuestionMode(payload));
-    const bool isSecret = TRY(readFlag(question, "isSecret", false));
-    if (mode == QuestionMode::Followup)
-        return CodexQuestionTraits{isSecret, true};
-    const bool isOther = TRY(readFlag(question, "isOther", false));
-    return CodexQuestionTraits{isSecret, isOther || !optionalMember(question, "options")};
+    const json::Value* const member = optionalMember(question, name);
+    if (!member)
+        return whenAbsent;
+    const auto flag = member->boolean();
+    if (!flag)
+        return Error::InvalidProviderQuestion;
+    return *flag;
 }
 
 } // namespace korvo::host

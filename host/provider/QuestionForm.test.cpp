@@ -1,4 +1,4 @@
-#include "host/ingest/requests/QuestionForm.h"
+#include "host/provider/QuestionForm.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
-#include "host/ingest/requests/ProviderReplies.h"
+#include "host/provider/AgentProtocol.h"
 
-#include "host/session/testing/SessionTest.h"
+#include <gtest/gtest.h>
 
 namespace korvo::host {
 namespace {
@@ -9,8 +9,8 @@ std::string reply(AgentKind agent, std::string_view id, std::string_view payload
                   std::string_view text = "")
 {
     Arena arena;
-    const auto built = buildProviderRequestReply(
-        agent, "/home/me/a b", id, {.text = text, .payload = json::parse(payload, arena).value(), .allow = allow});
+    const auto built = protocolOf(agent).reply(
+        "/home/me/a b", id, {.text = text, .payload = json::parse(payload, arena).value(), .allow = allow});
     return built ? *built : std::string(errorName(built.error()));
 }
 
@@ -31,7 +31,7 @@ void expectReplies(AgentKind agent, std::span<const ReplyCase> cases)
         EXPECT_EQ(reply(agent, each.id, each.payload, each.allow, each.text), each.reply) << each.id << each.payload;
 }
 
-TEST(ProviderReplies, AnswerClaudeCode)
+TEST(RequestReplies, AnswerClaudeCode)
 {
     const auto answer = [](std::string_view response) {
         return R"({"type":"control_response","response":{"subtype":"success","request_id":"r","response":)" +
@@ -51,7 +51,7 @@ TEST(ProviderReplies, AnswerClaudeCode)
     expectReplies(AgentKind::Claude, cases);
 }
 
-TEST(ProviderReplies, ChooseAmongTheOptionsOfAcpAgents)
+TEST(RequestReplies, ChooseAmongTheOptionsOfAcpAgents)
 {
     const std::string options = R"({"options":[{"kind":"allow_always","optionId":"all"},)"
                                 R"({"kind":"allow_once","optionId":"yes"},{"kind":"allow_once","optionId":"other"},)"
@@ -83,7 +83,7 @@ TEST(ProviderReplies, ChooseAmongTheOptionsOfAcpAgents)
     expectReplies(AgentKind::Acp, cases);
 }
 
-TEST(ProviderReplies, AnswerCodex)
+TEST(RequestReplies, AnswerCodex)
 {
     const ReplyCase cases[] = {
         {"n:3", R"({"command":"ls"})", approve, "", R"({"id":3,"result":{"decision":"accept"}})" "\n"},
@@ -101,7 +101,7 @@ TEST(ProviderReplies, AnswerCodex)
     expectReplies(AgentKind::Codex, cases);
 }
 
-TEST(ProviderReplies, AnswerOpenCodeOverHttp)
+TEST(RequestReplies, AnswerOpenCodeOverHttp)
 {
     const auto request = [](std::string_view path, std::string_view id, std::string_view body) {
         return fmt::format("POST {}?directory=%2Fhome%2Fme%2Fa%20b HTTP/1.1\r\nHost: 127.0.0.1\r\nConnection: close\r\n"
@@ -126,56 +126,9 @@ TEST(ProviderReplies, AnswerOpenCodeOverHttp)
     expectReplies(AgentKind::OpenCode, cases);
 }
 
-TEST(ProviderReplies, AreNeverWrittenToATerminal)
+TEST(RequestReplies, AreNeverWrittenToATerminal)
 {
     EXPECT_EQ(reply(AgentKind::Terminal, "s:1", "{}", refuse), "UnsupportedProvider");
-}
-
-class Refusals : public testing::SessionTest {
-protected:
-    void add(std::string_view id, std::string_view state = "pending")
-    {
-        store->execute("INSERT INTO provider_requests(session,incarnation,id,kind,input,state) "
-                       "VALUES(?,?,?,'approval','{}',?)",
-                       session.session.text(), session.incarnation.text(), id, state)
-            .value();
-    }
-    Outcome refuse(const ProviderRecord& request)
-    {
-        return refuseProviderRequest(*store, session, "/p", request, "no");
-    }
-
-    const core::SessionTarget session = addSession(1);
-};
-
-TEST_F(Refusals, WaitBehindThoseBeforeThem)
-{
-    for (const std::string_view id : {"r1", "r2", "r3"})
-        add(id);
-    add("r4", "handled");
-    ProviderRecord request{.provider = AgentKind::Claude, .kind = ProviderRecordKind::Approval, .data = {"{}"}};
-    for (const std::string_view id : {"r2", "r1", "r4"}) {
-        request.requestId = id;
-        refuse(request).value();
-    }
-    EXPECT_EQ(rows("SELECT id,state,decision LIKE '%\"request_id\":\"' || id || '\"%\"message\":\"no\"%' FROM "
-                   "provider_requests ORDER BY rowid"),
-              "r3|pending|0\nr4|handled|0\nr2|refused|1\nr1|refused|1");
-
-    request = {.provider = AgentKind::Acp, .kind = ProviderRecordKind::Approval, .requestId = "r3", .data = {"{}"}};
-    EXPECT_EQ(refuse(request).error(), Error::InvalidIdentifier);
-    EXPECT_EQ(rows("SELECT state FROM provider_requests WHERE id='r3'"), "pending") << "a refusal without a reply";
-}
-
-TEST_F(Refusals, NeedNoReplyToAQuestionThatAPromptAnswers)
-{
-    add("a:1");
-    refuse({.provider = AgentKind::Codex,
-            .kind = ProviderRecordKind::Question,
-            .requestId = "a:1",
-            .data = {R"({"korvoQuestionMode":"followup"})"}})
-        .value();
-    EXPECT_EQ(rows("SELECT state,decision FROM provider_requests"), "refused|");
 }
 
 } // namespace

@@ -1,0 +1,31 @@
+#include "host/ingest/requests/HostRefusals.h"
+
+#include "host/provider/AgentProtocol.h"
+#include "host/provider/AgentRequests.h"
+#include "host/store/Store.h"
+
+namespace korvo::host {
+namespace {
+
+// The row gets a new place: refusals are sent in the order of their rows.
+constexpr Sql refuse =
+    "UPDATE provider_requests SET rowid=(SELECT MAX(rowid)+1 FROM provider_requests),state='refused',decision=? WHERE "
+    "session=? AND incarnation=? AND id=? AND state='pending'";
+
+} // namespace
+
+Outcome refuseProviderRequest(Store& store, const core::SessionTarget& session, std::string_view project,
+                              const ProviderRecord& request, std::string_view reason)
+{
+    const std::string_view id = request.requestId.value_or("");
+    std::string reply;
+    if (!isFollowupQuestion(request)) {
+        Arena arena;
+        const json::Value payload = TRY(json::parse(request.data.text, arena));
+        reply = TRY(protocolOf(request.provider).reply(project, id, {.text = reason, .payload = payload}));
+    }
+    TRY(store.execute(refuse, reply, session.session.text(), session.incarnation.text(), id));
+    return {};
+}
+
+} // namespace korvo::host
