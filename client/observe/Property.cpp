@@ -28,20 +28,16 @@ void Source::changed()
     assert(thread_ == std::this_thread::get_id() && "a property is changed by another thread than its own");
     if (watchers_.empty())
         return;
-    const bool wasQuiet = Changes::due.empty();
     for (const Link& link : watchers_)
         if (!link.watcher->due_) {
             Changes::due.push_back(link.watcher);
             link.watcher->due_ = Changes::due.size();
         }
-    Loop* const loop = Loop::find();
-    if (loop && !std::exchange(loop->willDeliver_, true))
+    if (Loop* loop = Loop::find(); loop && !std::exchange(loop->willDeliver_, true))
         loop->post([loop] {
             loop->willDeliver_ = false;
             Changes::deliver();
         });
-    if (!loop && wasQuiet && Changes::wake)
-        Changes::wake();
 }
 
 void Watcher::forget()

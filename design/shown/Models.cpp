@@ -1,5 +1,7 @@
 #include "design/shown/Models.h"
 
+#include "design/shown/ShownTexts.h"
+
 #include <QtCore/QMetaMethod>
 #include <fmt/format.h>
 
@@ -8,7 +10,7 @@ namespace {
 
 std::vector<Model>& known()
 {
-    static std::vector<Model> models;
+    static std::vector<Model> models{textsModel()};
     return models;
 }
 
@@ -47,6 +49,8 @@ std::string describeModels()
             const QMetaMethod method = type.method(place);
             text += fmt::format("  {} {{ name: \"{}\"", method.methodType() == QMetaMethod::Signal ? "Signal" : "Method",
                                 method.name().constData());
+            if (method.returnMetaType().id() != QMetaType::Void)
+                text += "; " + typeOf(method.returnMetaType());
             for (int argument = 0; argument < method.parameterCount(); ++argument)
                 text += fmt::format("; Parameter {{ {} }}", typeOf(method.parameterMetaType(argument)));
             text += " }\n";

@@ -1,6 +1,5 @@
 #include "design/shown/Views.h"
 
-#include <QtCore/QCoreApplication>
 #include <QtCore/QDir>
 #include <QtCore/QDirIterator>
 #include <QtGui/QFontDatabase>
@@ -24,16 +23,10 @@ Views::Views()
     chooseRenderer();
     for (QDirIterator fonts(":/fonts"); fonts.hasNext();)
         QFontDatabase::addApplicationFont(fonts.next());
-    Changes::wake = [] { QMetaObject::invokeMethod(qApp, &Changes::deliver, Qt::QueuedConnection); };
 
     engine_.addImportPath(":/");
     for (const Model& model : Models::all())
         model.add(model.name);
-}
-
-Views::~Views()
-{
-    Changes::wake = nullptr;
 }
 
 void Views::share(const char* name, QObject* object)

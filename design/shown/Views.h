@@ -7,7 +7,7 @@
 
 namespace korvo::views {
 
-// The program's views. There is one, for all windows, and it makes the calling thread the window's:
+// The program's views. There is one, for all windows, on the thread with the `WindowLoop`:
 //
 //     Views views;
 //     views.share("Theme", theme); // in every view, with `import Korvo.Models`
@@ -23,7 +23,6 @@ struct Shows {
 class Views {
 public:
     Views();
-    ~Views();
 
     template <class Type>
     void share(const char* name, Type& object)
