@@ -1,0 +1,16 @@
+#pragma once
+
+#include "client/observe/Property.h"
+
+namespace korvo {
+
+// What the desktop asks of every program. Who reads it from the desktop writes it here; all that is shown follows.
+struct Surroundings {
+    Property<bool> isDark;
+    Property<bool> wantsContrast;
+    Property<bool> wantsLessMotion;
+    Property<bool> savesPower;
+    Property<double> textScale{1};
+};
+
+} // namespace korvo
