@@ -3,6 +3,8 @@
 #     Name.qml            the room's views
 #     Name.h with Q_OBJECT and QML_ELEMENT
 #                         items of our own, where QML ends
+#     pictures/*.svg      what Qt.resolvedUrl("pictures/NAME.svg") finds
+#     Name.gallery.qml    a page of examples, which `korvo-gallery` and tests read from the checkout
 #     Models.cpp          the controllers and rows that its views name as types, `import Korvo.Models`
 #
 # A program that links the room, directly or not, has all of that.
@@ -26,6 +28,8 @@ function(korvo_add_views)
 
     file(GLOB_RECURSE items CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} *.h)
     list(FILTER items EXCLUDE REGEX "^testing/")
+    file(GLOB_RECURSE pictures CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} pictures/*.svg)
+    list(FILTER qml EXCLUDE REGEX "\\.gallery\\.qml$")
     set_target_properties(${name} PROPERTIES AUTOMOC ON)
     foreach(file IN LISTS qml)
         get_filename_component(alias ${file} NAME)
@@ -33,7 +37,8 @@ function(korvo_add_views)
     endforeach()
     list(TRANSFORM qml REPLACE "^${CMAKE_CURRENT_SOURCE_DIR}/" "")
     qt_add_qml_module(${name} URI ${uri} VERSION 1.0 RESOURCE_PREFIX / DEPENDENCIES QtQuick
-        OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/qml/${folder} QML_FILES ${qml} SOURCES ${items})
+        OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/qml/${folder} QML_FILES ${qml} SOURCES ${items}
+        RESOURCES ${pictures})
     target_include_directories(${name} PRIVATE ${CMAKE_CURRENT_SOURCE_DIR}) # what Qt writes includes the items by name
 
     # Programs alone take these in: nothing of theirs is called by name, so the linker would leave them out.

@@ -75,7 +75,8 @@ ConversationItemPointer makeItem(const core::Item& item, std::string id, bool is
     });
 }
 
-// The items of the snapshot before. Items keep their order, so each is looked for behind the one found last.
+// Items of the snapshot before that are still what they were. Items keep their order, so each is looked for behind the
+// one found last.
 class EarlierItems {
 public:
     explicit EarlierItems(const ConversationSnapshot* before)
@@ -84,14 +85,15 @@ public:
             items_ = before->items;
     }
 
-    ConversationItemPointer find(std::string_view id)
+    ConversationItemPointer find(const core::Item& item, std::string_view id, bool isGrowing)
     {
         const auto rest = items_.subspan(next_);
         const auto found = std::ranges::find(rest, id, [](const auto& one) -> std::string_view { return one->id; });
         if (found == rest.end())
             return nullptr;
         next_ += static_cast<std::size_t>(found - rest.begin()) + 1;
-        return *found;
+        const bool isSame = (*found)->sequence == item.changedAt && (*found)->isGrowing == isGrowing;
+        return isSame ? *found : nullptr;
     }
 
 private:
@@ -125,8 +127,7 @@ const ConversationTurn* ConversationSnapshot::turnOf(const ConversationItem& ite
     return found == turns.end() ? nullptr : &*found;
 }
 
-ConversationSnapshot takeSnapshot(const core::Projection& projection, const ConversationSnapshot* before,
-                                  bool isContinued)
+ConversationSnapshot takeSnapshot(const core::Projection& projection, const ConversationSnapshot* before)
 {
     ConversationSnapshot snapshot{
         .target = projection.target.value(),
@@ -149,14 +150,8 @@ ConversationSnapshot takeSnapshot(const core::Projection& projection, const Conv
         const std::uint32_t turn = turns.turnOf(place);
         const bool isGrowing = item.streaming && turn != core::ShownTurns::none && turns.all()[turn].active;
         std::string id = item.id.text();
-        ConversationItemPointer shown = earlier.find(id);
-        const bool seemsSame = shown && shown->sequence == item.changedAt && shown->isGrowing == isGrowing;
-        if (!seemsSame || !isContinued) {
-            ConversationItemPointer made = makeItem(item, std::move(id), isGrowing);
-            if (!seemsSame || *made != *shown)
-                shown = std::move(made);
-        }
-        snapshot.items.push_back(std::move(shown));
+        ConversationItemPointer made = earlier.find(item, id, isGrowing);
+        snapshot.items.push_back(made ? std::move(made) : makeItem(item, std::move(id), isGrowing));
         if (turn != core::ShownTurns::none)
             snapshot.turns[turn].items.push_back(place);
     }

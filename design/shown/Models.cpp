@@ -1,6 +1,7 @@
 #include "design/shown/Models.h"
 
 #include "design/shown/ShownTexts.h"
+#include "design/shown/ThemeShape.h"
 
 #include <QtCore/QMetaMethod>
 #include <fmt/format.h>
@@ -8,9 +9,18 @@
 namespace korvo::views {
 namespace {
 
+// `Views` makes the one that there is.
+Model themeModel()
+{
+    Model theme = model<Theme>("Theme");
+    theme.add = [](const char*) {};
+    theme.isSingleton = true;
+    return theme;
+}
+
 std::vector<Model>& known()
 {
-    static std::vector<Model> models{textsModel()};
+    static std::vector<Model> models{themeModel(), textsModel()};
     return models;
 }
 

@@ -1,5 +1,7 @@
 #include "design/shown/Views.h"
 
+#include "design/shown/ThemeShape.h"
+
 #include <QtCore/QDir>
 #include <QtCore/QDirIterator>
 #include <QtGui/QFontDatabase>
@@ -27,6 +29,7 @@ Views::Views()
     engine_.addImportPath(":/");
     for (const Model& model : Models::all())
         model.add(model.name);
+    share("Theme", theme);
 }
 
 void Views::share(const char* name, QObject* object)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "design/Theme.h"
 #include "design/shown/Models.h"
 
 #include <QtQml/QQmlEngine>
@@ -10,7 +11,8 @@ namespace korvo::views {
 // The program's views. There is one, for all windows, on the thread with the `WindowLoop`:
 //
 //     Views views;
-//     views.share("Theme", theme); // in every view, with `import Korvo.Models`
+//     views.theme.name = AppTheme::BakerBeach; // `Theme` in every view, with `import Korvo.Models`
+//     views.share("Sounds", sounds);           // so is this
 //     auto window = views.open("Korvo.App.Shell", "MainWindow", Shows{"sessions", sessions});
 //
 // Each controller becomes the property of that name; its view says `required property Sessions sessions`.
@@ -38,6 +40,9 @@ public:
     }
 
     QQmlEngine& engine() { return engine_; }
+
+    Surroundings surroundings;
+    Theme theme{surroundings};
 
 private:
     using Shown = std::initializer_list<std::pair<const char*, QObject*>>;

@@ -1,0 +1,115 @@
+import QtQuick
+import Korvo.Models
+import Korvo.Design
+
+// A session in the sidebar: one line when it rests, two when there is news, and its answers when it waits.
+Item {
+    id: row
+
+    property string title
+    property string detail
+    property string place          // the computer or the agent
+    property string aside          // a time
+    property var changes           // [added, removed]
+    property var answers: []       // words of buttons; the first one is the one to press
+    property string doing: "idle"  // waiting, working, failed, done
+    property bool selected: false
+    property string mark           // a StateMark, where the heading doesn't name the state
+    property bool hovered: pointer.containsMouse
+    signal picked
+    signal answered(int index)
+
+    readonly property color quiet: selected || hovered ? Theme.mix(Theme.ink, Theme.sidebar, 0.3) : Theme.muted
+    readonly property bool news: doing === "done" || doing === "failed" || doing === "waiting"
+
+    Accessible.role: Accessible.ListItem
+    Accessible.name: [title, detail, place, aside].filter(part => part).join(", ")
+    Accessible.selectable: true
+    Accessible.selected: selected
+    Accessible.onPressAction: picked()
+    width: parent ? parent.width : 0
+    implicitHeight: (detail ? title_.implicitHeight + detail_.implicitHeight + 18 : title_.implicitHeight + 16)
+                    + (answers.length ? buttons.height + 9 : 0)
+
+    Surface {
+        anchors { fill: parent; leftMargin: 8; rightMargin: 8 }
+        radius: Theme.radius.row
+        color: row.selected ? Theme.sidebarSelected : row.hovered ? Theme.hover : "transparent"
+        edge: row.selected && Theme.strong ? Theme.muted : "transparent"
+        edgeWidth: 1
+        ring: row.activeFocus ? Theme.faint(Theme.accent, 0.5) : "transparent"
+    }
+    MouseArea { id: pointer; anchors.fill: parent; hoverEnabled: true; onClicked: row.picked() }
+    StateMark { x: 14; y: title_.y + (title_.height - height) / 2; visible: row.mark; shows: row.mark || "idle" }
+    Label {
+        id: title_
+        x: row.mark ? 36 : 20
+        y: 8
+        width: Math.min(implicitWidth, place_.x - x - 8)
+        role: row.news ? "sidebarStrong" : row.detail ? "sidebarTitle" : "sidebarQuiet"
+        elide: Text.ElideRight
+        text: row.title
+        color: row.detail ? Theme.ink : Theme.mix(Theme.ink, Theme.sidebar, 0.3)
+        Accessible.ignored: true
+    }
+    Label {
+        id: place_
+        x: row.width - 20 - width
+        anchors.baseline: title_.baseline
+        width: Math.min(implicitWidth, row.width / 2)
+        role: "sidebarAside"
+        elide: Text.ElideRight
+        text: row.detail ? row.place : row.aside
+        color: row.quiet
+        Accessible.ignored: true
+    }
+    Label {
+        id: detail_
+        x: title_.x
+        y: title_.y + title_.height + 2
+        width: (row.changes ? counts.x : row.aside ? time.x : row.width - 12) - x - 8
+        visible: row.detail
+        role: "sidebarDetail"
+        elide: Text.ElideRight
+        text: row.detail
+        color: row.doing === "failed" ? Theme.danger : row.doing === "waiting" ? Theme.mix(Theme.ink, Theme.sidebar, 0.2) : row.quiet
+        Accessible.ignored: true
+    }
+    Label {
+        id: time
+        x: row.width - 20 - width
+        anchors.baseline: detail_.baseline
+        visible: row.detail && !row.changes
+        role: "sidebarAside"
+        text: row.aside
+        color: row.quiet
+        Accessible.ignored: true
+    }
+    Changes {
+        id: counts
+        x: row.width - 20 - width
+        y: detail_.y + (detail_.height - height) / 2
+        visible: !!row.changes
+        role: "sidebarAside"
+        added: row.changes ? row.changes[0] : 0
+        removed: row.changes ? row.changes[1] : 0
+    }
+    Row {
+        id: buttons
+        x: title_.x
+        anchors { bottom: parent.bottom; bottomMargin: 8 }
+        visible: row.answers.length
+        spacing: 6
+        Repeater {
+            model: row.answers
+            Press {
+                required property string modelData
+                required property int index
+                size: 24
+                look: index ? "plain" : "primary"
+                text: modelData
+                onClicked: row.answered(index)
+            }
+        }
+    }
+}
