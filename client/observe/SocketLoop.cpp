@@ -13,6 +13,7 @@ SocketLoop::SocketLoop()
 
 SocketLoop::~SocketLoop()
 {
+    endGuests();
     current_ = outer_;
 }
 

@@ -3,6 +3,7 @@
 #include "base/Result.h"
 #include "client/observe/Loop.h"
 
+#include <atomic>
 #include <coroutine>
 #include <memory>
 #include <optional>
@@ -265,6 +266,7 @@ class Answer {
 public:
     struct Place {
         Loop& loop;
+        std::atomic<bool> isAwaited = true; // once it isn't, the loop may be gone too
         std::coroutine_handle<> waiter;
         TaskContext::Pointer context;
         std::optional<Result<T>> result;
@@ -281,6 +283,8 @@ public:
     void operator()(Result<T> result)
     {
         const auto place = std::exchange(place_, nullptr);
+        if (!place->isAwaited)
+            return;
         place->loop.post([place, result = std::move(result)]() mutable {
             place->result.emplace(std::move(result));
             if (!place->waiter)
@@ -300,7 +304,11 @@ Task<T> answered(Begin begin)
 {
     struct Wait {
         std::shared_ptr<typename Answer<T>::Place> place;
-        ~Wait() { place->waiter = {}; }
+        ~Wait()
+        {
+            place->waiter = {};
+            place->isAwaited = false;
+        }
         bool await_ready() const { return false; }
         void await_suspend(std::coroutine_handle<> waiter)
         {
@@ -350,9 +358,9 @@ struct TaskValue<Task<T>> {
     using Type = T;
 };
 
-// Owns itself and is gone when it ends.
+// Owns itself and is gone when it ends, or when its loop does.
 struct Alone {
-    struct promise_type final : TaskFrame {
+    struct promise_type final : TaskFrame, Loop::Guest {
         Alone get_return_object()
         {
             self = std::coroutine_handle<promise_type>::from_promise(*this);
@@ -364,6 +372,7 @@ struct Alone {
         void return_void() {}
         std::optional<Error> error() const override { return std::nullopt; }
         void fail(Error) override {}
+        void end() override { self.destroy(); }
     };
 };
 
@@ -376,7 +385,7 @@ Alone answerWith(Make make, Answer<T> answer)
 } // namespace detail
 
 // Has a task run on another thread's loop and waits for it here: `co_await on(storage, [=] { return read(page); })`.
-// What has begun there goes on to its end, also when nobody waits any more.
+// What has begun there goes on to its end, also when nobody waits any more. When that loop ends, it says Canceled.
 template <class Make, class T = typename detail::TaskValue<std::invoke_result_t<Make&>>::Type>
 Task<T> on(Loop& loop, Make make)
 {

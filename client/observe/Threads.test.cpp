@@ -89,6 +89,36 @@ TEST_F(ThreadsTest, ItsOwnerMayGoAtEachStep)
         window.runReady();
 }
 
+TEST(Threads, EndWithWhatWaitsOnThem)
+{
+    WorkLoop window;
+    Tasks tasks;
+    std::vector<Result<int>> results;
+    {
+        LoopThread client;
+        std::atomic<int> waiting = 0;
+        const auto follow = [&](std::chrono::nanoseconds time) -> Task<> {
+            results.push_back(co_await outcome(on(client, [&waiting, time, held = Held()]() -> Task<int> {
+                const Held there;
+                ++waiting;
+                co_await pause(time);
+                co_await answered<void>([&](Answer<void> answer) {
+                    Loop::current().postAfter(1h, [answer = std::move(answer)]() mutable { answer({}); });
+                });
+                co_return 1;
+            })));
+        };
+        tasks.start(follow(0ns));
+        tasks.start(follow(1h));
+        while (waiting < 2)
+            std::this_thread::yield();
+    }
+    window.runReady();
+    EXPECT_EQ(results.size(), 2u);
+    EXPECT_EQ(results.back().error(), Error::Canceled);
+    EXPECT_EQ(Held::count, 0);
+}
+
 TEST_F(ThreadsTest, EachThreadHasPropertiesOfItsOwn)
 {
     Property<int> here;

@@ -1,22 +1,14 @@
 #include "client/observe/WorkLoop.h"
 
-#include <cassert>
 #include <utility>
 
 namespace korvo {
-
-thread_local Loop* Loop::current_ = nullptr;
-
-Loop& Loop::current()
-{
-    assert(current_ && "this thread has no loop");
-    return *current_;
-}
 
 WorkLoop::WorkLoop() : outer_(std::exchange(current_, this)) {}
 
 WorkLoop::~WorkLoop()
 {
+    endGuests();
     current_ = outer_;
 }
 

@@ -21,6 +21,7 @@ WindowLoop::WindowLoop()
 
 WindowLoop::~WindowLoop()
 {
+    endGuests();
     current_ = nullptr;
 }
 
