@@ -75,8 +75,7 @@ ConversationItemPointer makeItem(const core::Item& item, std::string id, bool is
     });
 }
 
-// Items of the snapshot before that are still what they were. Items keep their order, so each is looked for behind the
-// one found last.
+// The items of the snapshot before. Items keep their order, so each is looked for behind the one found last.
 class EarlierItems {
 public:
     explicit EarlierItems(const ConversationSnapshot* before)
@@ -85,15 +84,14 @@ public:
             items_ = before->items;
     }
 
-    ConversationItemPointer find(const core::Item& item, std::string_view id, bool isGrowing)
+    ConversationItemPointer find(std::string_view id)
     {
         const auto rest = items_.subspan(next_);
         const auto found = std::ranges::find(rest, id, [](const auto& one) -> std::string_view { return one->id; });
         if (found == rest.end())
             return nullptr;
         next_ += static_cast<std::size_t>(found - rest.begin()) + 1;
-        const bool isSame = (*found)->sequence == item.changedAt && (*found)->isGrowing == isGrowing;
-        return isSame ? *found : nullptr;
+        return *found;
     }
 
 private:
@@ -127,7 +125,8 @@ const ConversationTurn* ConversationSnapshot::turnOf(const ConversationItem& ite
     return found == turns.end() ? nullptr : &*found;
 }
 
-ConversationSnapshot takeSnapshot(const core::Projection& projection, const ConversationSnapshot* before)
+ConversationSnapshot takeSnapshot(const core::Projection& projection, const ConversationSnapshot* before,
+                                  bool isContinued)
 {
     ConversationSnapshot snapshot{
         .target = projection.target.value(),
@@ -150,8 +149,14 @@ ConversationSnapshot takeSnapshot(const core::Projection& projection, const Conv
         const std::uint32_t turn = turns.turnOf(place);
         const bool isGrowing = item.streaming && turn != core::ShownTurns::none && turns.all()[turn].active;
         std::string id = item.id.text();
-        ConversationItemPointer made = earlier.find(item, id, isGrowing);
-        snapshot.items.push_back(made ? std::move(made) : makeItem(item, std::move(id), isGrowing));
+        ConversationItemPointer shown = earlier.find(id);
+        const bool seemsSame = shown && shown->sequence == item.changedAt && shown->isGrowing == isGrowing;
+        if (!seemsSame || !isContinued) {
+            ConversationItemPointer made = makeItem(item, std::move(id), isGrowing);
+            if (!seemsSame || *made != *shown)
+                shown = std::move(made);
+        }
+        snapshot.items.push_back(std::move(shown));
         if (turn != core::ShownTurns::none)
             snapshot.turns[turn].items.push_back(place);
     }

@@ -46,8 +46,10 @@ struct ConversationSnapshot {
 
 using ConversationSnapshotPointer = std::shared_ptr<const ConversationSnapshot>;
 
-// Items, turns and flags of a projection that is bound to a session. Items that have not changed are taken over from the
-// snapshot `before`, which must be of the same projection since it was last reset or restored; null when there is none.
-ConversationSnapshot takeSnapshot(const core::Projection& projection, const ConversationSnapshot* before);
+// Items, turns and flags of a projection that is bound to a session. What is the same as in the snapshot `before` (null
+// when there is none) is taken over from there. `isContinued` says that the projection is the one that it was taken of,
+// neither reset nor restored since: then there is nothing to compare.
+ConversationSnapshot takeSnapshot(const core::Projection& projection, const ConversationSnapshot* before,
+                                  bool isContinued);
 
 } // namespace korvo

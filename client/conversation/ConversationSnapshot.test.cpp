@@ -41,7 +41,7 @@ struct ConversationSnapshotTest : testing::Test {
         events.message(lines);
         for (const SessionEvent& event : events.all())
             EXPECT_TRUE(projection.feed(event, 256));
-        snapshot = takeSnapshot(projection, snapshot ? &*snapshot : nullptr);
+        snapshot = takeSnapshot(projection, snapshot ? &*snapshot : nullptr, true);
         return *snapshot;
     }
 

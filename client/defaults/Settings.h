@@ -69,6 +69,17 @@ public:
     Property<Keys> keys;
     Property<std::vector<Prompt>> prompts;
     Property<std::vector<Command>> commands;
+
+    using Shown = Members<&Settings::mode, &Settings::theme, &Settings::textSize, &Settings::reduceMotion,
+                          &Settings::readingWidth, &Settings::narrowWidth, &Settings::showElapsed,
+                          &Settings::workSteps, &Settings::returnSends, &Settings::sidebarWidth,
+                          &Settings::leftOptionIsMeta, &Settings::rightOptionIsMeta, &Settings::terminalTheme,
+                          &Settings::terminalFont, &Settings::terminalLineHeight, &Settings::terminalFontSmoothing,
+                          &Settings::voice, &Settings::voiceSpeed, &Settings::menuBarItem, &Settings::searchSessions,
+                          &Settings::searchPlaces, &Settings::searchMessages, &Settings::liveActivities,
+                          &Settings::notifyWhenClosed, &Settings::dockBounce, &Settings::notificationPreviews,
+                          &Settings::soundNeedsYou, &Settings::soundFailed, &Settings::soundFinished,
+                          &Settings::notificationGroup, &Settings::notificationBadge, &Settings::followFocus>;
 };
 
 } // namespace korvo

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/RecordNames.h"
 #include "client/conversation/ConversationItem.h"
 
 #include <span>
@@ -27,6 +28,13 @@ struct Step {
     const std::string& id() const { return item->id; }
     bool hasFailed() const { return state == core::StepState::Failed || exitCode.value_or(0) != 0; }
 };
+
+constexpr auto names(Enumeration<Step::Kind>)
+{
+    using enum Step::Kind;
+    return enumeration<Step::Kind>({{"read", Read}, {"search", Search}, {"edit", Edit}, {"command", Command}, {"fetch", Fetch},
+                                    {"think", Think}, {"other", Other}});
+}
 
 using StepPointer = std::shared_ptr<const Step>;
 using Steps = std::vector<StepPointer>;

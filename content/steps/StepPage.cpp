@@ -55,13 +55,13 @@ std::optional<StepPage::Ending> endingOf(const Step& step)
     if (!step.state)
         return std::nullopt;
     switch (*step.state) {
-    case State::Running: return StepPage::Ending{texts::stepRunning(), false, true};
+    case State::Running: return StepPage::Ending{texts::endingRunning(), false, true};
     case State::Succeeded:
-        return step.item->kind == Item::Command ? std::optional(StepPage::Ending{texts::stepDone()}) : std::nullopt;
-    case State::Failed: return StepPage::Ending{texts::stepFailed(), true};
-    case State::Stopped: return StepPage::Ending{texts::stepStopped()};
-    case State::Denied: return StepPage::Ending{texts::stepDenied()};
-    case State::Waiting: return StepPage::Ending{texts::stepWaiting(), false, true};
+        return step.item->kind == Item::Command ? std::optional(StepPage::Ending{texts::endingDone()}) : std::nullopt;
+    case State::Failed: return StepPage::Ending{texts::endingFailed(), true};
+    case State::Stopped: return StepPage::Ending{texts::endingStopped()};
+    case State::Denied: return StepPage::Ending{texts::endingDenied()};
+    case State::Waiting: return StepPage::Ending{texts::endingWaiting(), false, true};
     }
     return std::nullopt;
 }

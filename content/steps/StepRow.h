@@ -1,5 +1,6 @@
 #pragma once
 
+#include "client/observe/Property.h"
 #include "content/steps/Step.h"
 
 namespace korvo::content {
@@ -16,6 +17,8 @@ struct StepRow {
     bool hasFailed = false;
 
     bool operator==(const StepRow&) const = default;
+    using Shown = Members<&StepRow::id, &StepRow::kind, &StepRow::verb, &StepRow::target, &StepRow::note, &StepRow::added,
+                          &StepRow::removed, &StepRow::hasFailed>;
 };
 
 StepRow rowOf(const Step& step);

@@ -52,4 +52,9 @@ std::vector<std::string> WorkTally::phrases(std::size_t limit) const
     return phrases;
 }
 
+std::string WorkTally::line(std::size_t limit) const
+{
+    return fmt::format("{}", fmt::join(phrases(limit), " · "));
+}
+
 } // namespace korvo::content

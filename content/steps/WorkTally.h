@@ -18,6 +18,7 @@ struct WorkTally {
     bool hasOnlyThoughts() const { return read + searched + edited + commands + fetched + other == 0; }
     // At most so many, each with its verb between "**". One alone tells of edited files, if there are any.
     std::vector<std::string> phrases(std::size_t limit = 6) const;
+    std::string line(std::size_t limit = 6) const; // the phrases with " · " between them
 
     bool operator==(const WorkTally&) const = default;
 };

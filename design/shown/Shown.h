@@ -69,15 +69,20 @@ ShownMember property(void (*write)(void*, const void*) = nullptr)
     return {.name = memberName<member>(), .type = QMetaType::fromType<typename Shape<Value>::Qml>(), .write = write};
 }
 
-template <auto member, class Type, class Value, class Writer>
-ShownMember describe(Property<Value, Writer> Type::*)
+// Also a type that is one, such as `Stored`.
+template <class Type>
+concept AnyProperty = requires { typename Type::Held; Type::isOpen; };
+
+template <auto member, class Type, AnyProperty Followed>
+ShownMember describe(Followed Type::*)
 {
+    using Value = typename Followed::Held;
     using Qml = typename Shape<Value>::Qml;
     auto shown = property<member, Value>();
     shown.read = [](const void* object, Place place, void* into) {
         *static_cast<Qml*>(into) = Shape<Value>::toQml((static_cast<const Type*>(object)->*member)(), place);
     };
-    if constexpr (std::is_void_v<Writer> && requires(Qml value) { Shape<Value>::fromQml(value); })
+    if constexpr (Followed::isOpen && requires(Qml value) { Shape<Value>::fromQml(value); })
         shown.write = [](void* object, const void* from) {
             static_cast<Type*>(object)->*member = Shape<Value>::fromQml(*static_cast<const Qml*>(from));
         };
@@ -85,7 +90,7 @@ ShownMember describe(Property<Value, Writer> Type::*)
 }
 
 template <auto member, class Type, class Value>
-    requires std::is_object_v<Value>
+    requires(std::is_object_v<Value> && !AnyProperty<Value>)
 ShownMember describe(Value Type::*)
 {
     using Qml = typename Shape<Value>::Qml;

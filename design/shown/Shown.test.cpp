@@ -12,15 +12,20 @@ struct Line {
     using Shown = Members<&Line::id, &Line::text>;
 };
 
+struct Kept : Property<bool> {
+    void operator=(bool value) { static_cast<Property<bool>&>(*this) = value; }
+};
+
 class Page {
 public:
+    Kept isOpen;
     Property<std::string> title;
     Property<std::vector<std::shared_ptr<const Line>>> lines;
     int count() const { return static_cast<int>(lines().size()); }
     std::string twice(std::string word) const { return word + word; }
     void add(std::string text) { lines.edit([&](auto& all) { all.push_back(std::make_shared<const Line>(text, text)); }); }
 
-    using Shown = Members<&Page::title, &Page::lines, &Page::count, &Page::twice, &Page::add>;
+    using Shown = Members<&Page::isOpen, &Page::title, &Page::lines, &Page::count, &Page::twice, &Page::add>;
 };
 
 TEST(Shown, GivesAPlainObjectToAView)
@@ -35,7 +40,7 @@ TEST(Shown, GivesAPlainObjectToAView)
             required property var page
             property string said: page.title + " " + page.count + " " + page.twice("a")
             property string shown: [...Array(list.count).keys()].map(at => list.itemAt(at).row.text).join()
-            function add() { page.title = "Two"; page.add("x") }
+            function add() { page.title = "Two"; page.add("x"); page.isOpen = !page.isOpen }
             Repeater { id: list; model: page.lines; Item { required property var row } }
         })", {});
     auto* const shown = views::show(page, nullptr);
@@ -46,6 +51,7 @@ TEST(Shown, GivesAPlainObjectToAView)
     QMetaObject::invokeMethod(item.get(), "add");
     Changes::deliver();
     EXPECT_EQ(page.title(), "Two");
+    EXPECT_TRUE(page.isOpen());
     EXPECT_EQ(item->property("said").toString(), "Two 1 aa");
     page.add("y");
     Changes::deliver();

@@ -37,6 +37,34 @@ Outcome Projection::feed(const SessionEvent& event, std::size_t itemLimit)
     return {};
 }
 
+void Projection::goOnBehind(std::uint64_t sequence)
+{
+    for (std::size_t place = 0; place < items.size(); ++place) {
+        Item& item = items.at(place);
+        const bool isOpenTool = item.value.toolStatus && !isFinal(*item.value.toolStatus) && !item.value.isRequest();
+        if (!isOpenTool && !item.pinned && !item.streaming)
+            continue;
+        if (isOpenTool)
+            item.value.toolStatus = ToolStatus::Unknown;
+        if (item.pinned && !item.value.outcome)
+            item.value.outcome = RequestOutcome::Closed;
+        item.pinned = item.streaming = false;
+        item.changedAt = sequence;
+        items.recount(item);
+    }
+    for (TurnTable::Turn& turn : turns.turns())
+        if (turn.phase && !hasEnded(*turn.phase))
+            turn = {};
+
+    stream.partial.clear();
+    stream.message.reset();
+    stream.memo.link.reset();
+    stream.session = {};
+    stream.fragmentStart = 0;
+    historyStart = stream.cursor = sequence;
+    truncated = stream.midRecord = true;
+}
+
 // There is always a place: at most as many turns have items as the table holds.
 void Projection::applyTurn(const TurnTable::Step& step)
 {

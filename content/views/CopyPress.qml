@@ -1,0 +1,25 @@
+import QtQuick
+import Korvo.Models
+
+// Copies something, and says so for a moment.
+Press {
+    id: press
+
+    property string label: Texts.copy
+    property bool copied: false
+    signal copy
+
+    look: "ghost"
+    size: 24
+    iconSize: 14
+    icon: copied ? "check" : "copy"
+    tint: copied ? Theme.accent : Theme.muted
+    hint: copied ? Texts.copied : label
+    onClicked: {
+        copy()
+        copied = true
+        pause.restart()
+    }
+
+    Timer { id: pause; interval: 1500; onTriggered: press.copied = false }
+}

@@ -1,0 +1,827 @@
+#include "content/views/ReplyText.h"
+
+#include "content/views/Clipboard.h"
+#include "content/views/CodeLabel.h"
+#include "content/views/PieceNode.h"
+#include "content/views/SceneText.h"
+#include "localization/texts/content.h"
+
+#include <QtCore/QElapsedTimer>
+#include <QtCore/QTextBoundaryFinder>
+#include <QtGui/QCursor>
+#include <QtGui/QGuiApplication>
+#include <QtGui/QStyleHints>
+#include <QtQml/QQmlEngine>
+
+#include <algorithm>
+
+namespace korvo::content {
+namespace {
+
+constexpr double aheadOfView = 200; // laid out before it is seen
+constexpr double cardRadius = 8, toolsMargin = 8;
+constexpr double cursorWidth = 5, quoteRule = 2;
+
+std::uint32_t sizeOf(const Block& block) { return static_cast<std::uint32_t>(block.text.size()); }
+
+// The same words in the same looks: a long block that grew keeps its first parts.
+bool looksTheSame(const Piece& one, const Piece& other)
+{
+    if (one.part != other.part || one.isLast != other.isLast || one.isFirst != other.isFirst)
+        return false;
+    const Block &block = *one.block, &now = *other.block;
+    if (block.kind != now.kind || block.depth != now.depth || block.quote != now.quote || block.label != now.label
+        || block.kind == Block::Kind::Table)
+        return false;
+    const auto runsOf = [&](const Block& from) {
+        return std::ranges::subrange(from.runs.begin(), std::ranges::lower_bound(from.runs, one.part.to, {}, &Run::from));
+    };
+    return std::string_view(block.text).substr(one.part.from, one.part.to - one.part.from)
+        == std::string_view(now.text).substr(one.part.from, one.part.to - one.part.from)
+        && std::ranges::equal(runsOf(block), runsOf(now));
+}
+
+} // namespace
+
+ReplyText::ReplyText(QQuickItem* parent) : QQuickItem(parent)
+{
+    setFlag(ItemHasContents);
+    setAcceptedMouseButtons(Qt::LeftButton | Qt::RightButton);
+    setAcceptHoverEvents(true);
+    setActiveFocusOnTab(true);
+    setCursor(Qt::IBeamCursor);
+    announce(*this);
+}
+
+ReplyText::~ReplyText() = default;
+
+// What it shows
+
+void ReplyText::setReply(const Reply& reply)
+{
+    if (reply == reply_)
+        return;
+    hasCaret_ &= reply.isBeingWritten() == reply_.isBeingWritten(); // in another text it means nothing
+    reply_ = reply;
+    takeReply();
+    if (selection_ && selection_->owner() == key_ && !selection_->isEmpty())
+        selection_->follow(reply_);
+    polish();
+    Q_EMIT replyChanged();
+}
+
+void ReplyText::setMarkdown(const QString& markdown)
+{
+    setReply(isGrowing_ ? reply_.grown(markdown.toStdString()) : Reply::read(markdown.toStdString()));
+}
+
+void ReplyText::setGrowing(bool isGrowing)
+{
+    if (isGrowing == isGrowing_)
+        return;
+    isGrowing_ = isGrowing;
+    if (!isGrowing)
+        setReply(reply_.finished());
+    update();
+    Q_EMIT growingChanged();
+}
+
+void ReplyText::setStyle(ReplyStyle* style)
+{
+    if (style == style_)
+        return;
+    if (style_)
+        style_->disconnect(this);
+    style_ = style;
+    if (style)
+        connect(style, &ReplyStyle::changed, this, [this] {
+            isRepainted_ = true;
+            polish();
+        });
+    polish();
+    Q_EMIT styleChanged();
+}
+
+void ReplyText::setViewTop(double top)
+{
+    if (top == viewTop_)
+        return;
+    viewTop_ = top;
+    polish();
+    Q_EMIT viewChanged();
+}
+
+void ReplyText::setViewBottom(double bottom)
+{
+    if (bottom == viewBottom_)
+        return;
+    viewBottom_ = bottom;
+    polish();
+    Q_EMIT viewChanged();
+}
+
+void ReplyText::setSelection(TextSelection* selection)
+{
+    if (selection == selection_)
+        return;
+    if (selection_)
+        selection_->disconnect(this);
+    selection_ = selection;
+    if (selection)
+        connect(selection, &TextSelection::changed, this, &QQuickItem::update);
+    update();
+    Q_EMIT selectionChanged();
+}
+
+void ReplyText::setKey(const QString& key)
+{
+    if (key == key_)
+        return;
+    key_ = key;
+    update();
+    Q_EMIT keyChanged();
+}
+
+// Pieces
+
+void ReplyText::takeReply()
+{
+    const Blocks& blocks = reply_.blocks();
+    std::size_t kept = 0;
+    while (kept < pieces_.size() && pieces_[kept].index < blocks.size() && pieces_[kept].block == blocks[pieces_[kept].index])
+        ++kept;
+    std::vector<Piece> old(std::make_move_iterator(pieces_.begin() + static_cast<std::ptrdiff_t>(kept)),
+                           std::make_move_iterator(pieces_.end()));
+    pieces_.resize(kept);
+
+    std::unordered_map<const Block*, std::size_t> places;
+    for (std::size_t piece = 0; piece < old.size(); ++piece)
+        if (old[piece].isFirst)
+            places.emplace(old[piece].block.get(), piece);
+    std::size_t next = 0; // the old piece that stands where the new one comes
+    for (auto index = static_cast<std::uint32_t>(kept ? pieces_.back().index + 1 : 0); index < blocks.size(); ++index) {
+        const auto same = places.find(blocks[index].get());
+        if (same != places.end())
+            next = same->second;
+        if (next < old.size() && same == places.end() && old[next].block->kind == blocks[index]->kind)
+            if (const auto code = codes_.extract(old[next].block.get())) {
+                code.mapped().hasTokens = false;
+                codes_[blocks[index].get()] = std::move(code.mapped());
+            }
+        for (Piece& piece : piecesOf(blocks[index], index)) {
+            if (next < old.size() && (same != places.end() || looksTheSame(old[next], piece))) {
+                piece.height = old[next].height;
+                piece.isMeasured = old[next].isMeasured;
+                piece.laid = std::move(old[next].laid);
+                piece.node = std::exchange(old[next].node, nullptr);
+            }
+            ++next;
+            pieces_.push_back(std::move(piece));
+        }
+    }
+    for (const Piece& piece : old) {
+        if (piece.node)
+            dropped_.push_back(piece.node);
+        if (const auto code = codes_.find(piece.block.get());
+            code != codes_.end() && (piece.index >= blocks.size() || blocks[piece.index] != piece.block)) {
+            if (code->second.item)
+                code->second.item->deleteLater();
+            codes_.erase(code);
+        }
+    }
+    if (style_ && laidWidth_ > 0)
+        place(kept);
+}
+
+// Gives all pieces from this one on their places.
+void ReplyText::place(std::size_t from)
+{
+    for (std::size_t at = from; at < pieces_.size(); ++at) {
+        Piece& piece = pieces_[at];
+        if (!piece.isMeasured)
+            piece.height = piece.estimate(laidWidth_, *style_);
+        piece.top = at ? pieces_[at - 1].bottom() + piece.gapAfter(pieces_[at - 1]) : 0;
+    }
+    setImplicitHeight(pieces_.empty() ? 0 : std::ceil(pieces_.back().bottom()));
+}
+
+void ReplyText::layOut(Piece& piece)
+{
+    if (piece.laid)
+        return;
+    Code* code = piece.block->kind == Block::Kind::Code ? &codeOf(piece) : nullptr;
+    if (code && isDiff(*piece.block) && diffView_)
+        return; // its item has its height
+    if (code && !code->hasTokens) {
+        code->tokens = codeTokens(piece.block->text, piece.block->label);
+        code->hasTokens = true;
+    }
+    piece.laid = std::make_unique<LaidText>(piece.block, piece.part, laidWidth_, *style_,
+                                            code ? std::span<const CodeToken>(code->tokens) : std::span<const CodeToken>(),
+                                            movedOf(piece));
+    piece.height = piece.laid->height() + piece.margins();
+    piece.isMeasured = true;
+    if (code || piece.block->kind == Block::Kind::Table) {
+        Code& block = codeOf(piece);
+        block.width = std::max(block.width, piece.laid->contentWidth());
+    }
+}
+
+void ReplyText::layOutView()
+{
+    const double top = viewTop_ - aheadOfView, bottom = viewBottom_ + aheadOfView;
+    std::size_t first = 0;
+    while (first < pieces_.size() && pieces_[first].bottom() < top)
+        ++first;
+    std::size_t last = first;
+    for (double y = first < pieces_.size() ? pieces_[first].top : 0; last < pieces_.size() && y < bottom; ++last) {
+        Piece& piece = pieces_[last];
+        layOut(piece);
+        piece.top = last ? pieces_[last - 1].bottom() + piece.gapAfter(pieces_[last - 1]) : 0;
+        y = piece.bottom();
+    }
+    place(first);
+
+    const double far = 2 * (bottom - top);
+    for (Piece& piece : pieces_)
+        if (piece.laid && (piece.bottom() < top - far || piece.top > bottom + far)) {
+            piece.laid.reset();
+            if (piece.node)
+                dropped_.push_back(std::exchange(piece.node, nullptr));
+        }
+}
+
+void ReplyText::layOutAnew(const Block& block)
+{
+    for (Piece& piece : pieces_) {
+        if (piece.block.get() != &block)
+            continue;
+        piece.laid.reset();
+        if (piece.node)
+            dropped_.push_back(std::exchange(piece.node, nullptr));
+    }
+    polish();
+}
+
+bool ReplyText::measure(double milliseconds)
+{
+    if (!style_ || laidWidth_ <= 0)
+        return false;
+    QElapsedTimer time;
+    time.start();
+    bool isMore = false;
+    std::size_t first = pieces_.size();
+    for (std::size_t at = 0; at < pieces_.size() && !isMore; ++at) {
+        Piece& piece = pieces_[at];
+        if (piece.isMeasured || isDiff(*piece.block))
+            continue;
+        isMore = static_cast<double>(time.nsecsElapsed()) > milliseconds * 1e6;
+        if (isMore)
+            break;
+        first = std::min(first, at);
+        layOut(piece);
+        piece.laid.reset();
+    }
+    if (first < pieces_.size())
+        place(first);
+    return isMore;
+}
+
+void ReplyText::updatePolish()
+{
+    if (!style_ || width() <= 0)
+        return;
+    if (measures_ != style_->measures() || laidWidth_ != width()) {
+        measures_ = style_->measures();
+        laidWidth_ = width();
+        for (Piece& piece : pieces_) {
+            piece.laid.reset();
+            piece.isMeasured = false;
+            if (piece.node)
+                dropped_.push_back(std::exchange(piece.node, nullptr));
+        }
+        for (auto& [block, code] : codes_)
+            code.width = code.moved = 0;
+        place(0);
+    }
+    layOutView();
+    updateItems();
+    update();
+}
+
+void ReplyText::geometryChange(const QRectF& now, const QRectF& before)
+{
+    QQuickItem::geometryChange(now, before);
+    if (now.width() != before.width())
+        polish();
+}
+
+// The buttons of code, and diffs, are items of their own.
+void ReplyText::updateItems()
+{
+    bool isMoved = false;
+    for (std::size_t at = 0; at < pieces_.size(); ++at) {
+        Piece& piece = pieces_[at];
+        if (piece.block->kind != Block::Kind::Code || !piece.isFirst)
+            continue;
+        std::size_t last = at;
+        while (!pieces_[last].isLast)
+            ++last;
+        const bool isShown = pieces_[last].bottom() > viewTop_ - aheadOfView && piece.top < viewBottom_ + aheadOfView;
+        QQmlComponent* component = isDiff(*piece.block) && diffView_ ? diffView_ : codeTools_;
+        Code& code = codeOf(piece);
+        if (!isShown || !component) {
+            if (code.item && !(isDiff(*piece.block) && diffView_)) {
+                code.item->deleteLater();
+                code.item = nullptr;
+            }
+            continue;
+        }
+        const bool isDiffView = component == diffView_;
+        const QVariantMap values = isDiffView
+            ? QVariantMap{{"text", QString::fromStdString(piece.block->text)}}
+            : QVariantMap{{"reply", QVariant::fromValue(this)},
+                          {"block", piece.index},
+                          {"language", QString::fromStdString(codeLabel(piece.block->label))}};
+        if (!code.item) {
+            code.item = qobject_cast<QQuickItem*>(
+                component->createWithInitialProperties(values, QQmlEngine::contextForObject(this)));
+            if (!code.item) {
+                qWarning("%s", qPrintable(component->errorString()));
+                continue;
+            }
+            code.item->setParent(this);
+            code.item->setParentItem(this);
+            if (isDiffView)
+                connect(code.item, &QQuickItem::implicitHeightChanged, this, &QQuickItem::polish);
+        } else {
+            for (const auto& [name, value] : values.asKeyValueRange())
+                code.item->setProperty(name.toLatin1(), value);
+        }
+        if (isDiffView) {
+            code.item->setWidth(width());
+            isMoved |= piece.height != code.item->implicitHeight();
+            piece.height = code.item->implicitHeight();
+            piece.isMeasured = true;
+        } else {
+            code.item->setX(width() - code.item->width() - toolsMargin);
+        }
+    }
+    if (isMoved)
+        place(0);
+    for (const Piece& piece : pieces_)
+        if (piece.isFirst && piece.block->kind == Block::Kind::Code)
+            if (QQuickItem* item = codeOf(piece).item)
+                item->setY(piece.top + (isDiff(*piece.block) && diffView_ ? 0 : toolsMargin));
+}
+
+// Places
+
+Piece& ReplyText::pieceAt(double y)
+{
+    const auto after = std::ranges::upper_bound(pieces_, y, {}, &Piece::top);
+    return after == pieces_.begin() ? *after : *std::prev(after);
+}
+
+Piece& ReplyText::pieceOf(const Place& place)
+{
+    const auto isAfter = [&](const Piece& piece) {
+        return piece.index > place.block || (piece.index == place.block && piece.part.from > place.offset);
+    };
+    const auto after = std::ranges::partition_point(pieces_, [&](const Piece& piece) { return !isAfter(piece); });
+    return after == pieces_.begin() ? *after : *std::prev(after);
+}
+
+const LaidText& ReplyText::laidOut(Piece& piece)
+{
+    const double before = piece.height;
+    layOut(piece);
+    if (piece.height != before)
+        place(static_cast<std::size_t>(&piece - pieces_.data()));
+    return *piece.laid;
+}
+
+double ReplyText::sidewaysRoom(const Piece& piece) const
+{
+    const auto code = codes_.find(piece.block.get());
+    return code == codes_.end() ? 0 : std::max(0.0, code->second.width + 2 * piece.inset().x() - width());
+}
+
+double ReplyText::movedOf(const Piece& piece) const
+{
+    const auto code = codes_.find(piece.block.get());
+    return code == codes_.end() ? 0 : code->second.moved;
+}
+
+QPointF ReplyText::toText(const Piece& piece, QPointF point) const
+{
+    return point - QPointF(-movedOf(piece), piece.top) - piece.inset();
+}
+
+Place ReplyText::placeAt(QPointF point)
+{
+    if (pieces_.empty() || laidWidth_ <= 0)
+        return {};
+    Piece& piece = pieceAt(point.y());
+    if (isDiff(*piece.block) && diffView_)
+        return {piece.index, point.y() < piece.top + piece.height / 2 ? 0 : sizeOf(*piece.block)};
+    return {piece.index, laidOut(piece).offsetAt(toText(piece, point))};
+}
+
+QRectF ReplyText::caretAt(const Place& place)
+{
+    if (pieces_.empty() || laidWidth_ <= 0)
+        return {};
+    Piece& piece = pieceOf(place);
+    if (isDiff(*piece.block) && diffView_)
+        return {0, piece.top, 1, piece.height};
+    const QRectF caret = laidOut(piece).caretAt(place.offset);
+    return caret.translated(piece.inset() + QPointF(-movedOf(piece), piece.top));
+}
+
+// What a screen reader says
+
+std::pair<std::size_t, std::size_t> ReplyText::inSight() const
+{
+    const auto first = std::ranges::partition_point(pieces_, [&](const Piece& piece) { return piece.bottom() < viewTop_; });
+    const auto last = std::partition_point(first, pieces_.end(), [&](const Piece& piece) { return piece.top < viewBottom_; });
+    return {static_cast<std::size_t>(first - pieces_.begin()), static_cast<std::size_t>(last - pieces_.begin())};
+}
+
+int ReplyText::partCount() const
+{
+    const auto [first, last] = inSight();
+    return static_cast<int>(last - first);
+}
+
+SpokenParts::Part ReplyText::part(int number) const
+{
+    const Piece& piece = pieces_[inSight().first + static_cast<std::size_t>(number)];
+    const Block& block = *piece.block;
+    std::string text;
+    if (piece.isFirst && block.kind == Block::Kind::Item)
+        text = block.label + " ";
+    else if (piece.isFirst && block.kind == Block::Kind::Code)
+        text = spokenCodeLabel(block.label) + "\n";
+    else if (piece.isFirst && block.kind == Block::Kind::Table)
+        text = texts::tableRows(std::to_string(block.cells.size() / block.columns.size() - 1)) + "\n";
+    text.append(block.text, piece.part.from, piece.part.to - piece.part.from);
+    return {QString::fromStdString(text), {0, piece.top, width(), piece.height}, block.kind == Block::Kind::Heading};
+}
+
+QString ReplyText::spokenName() const
+{
+    constexpr std::uint32_t most = 200; // blocks: nobody listens to more at once
+    const Range whole = wholeOf(reply_);
+    return QString::fromStdString(textOf({whole.from, std::min(whole.to, Place{most, 0})}, reply_));
+}
+
+// Selecting
+
+Range ReplyText::marked() const
+{
+    return selection_ && selection_->owner() == key_ ? selection_->range() : Range();
+}
+
+void ReplyText::selectAll()
+{
+    if (!selection_)
+        setSelection(new TextSelection(this));
+    anchor_ = {};
+    caret_ = wholeOf(reply_).to;
+    selection_->select(key_, reply_, wholeOf(reply_));
+}
+
+void ReplyText::copyBlock(int block) const
+{
+    if (block >= 0 && static_cast<std::size_t>(block) < reply_.blocks().size())
+        copyText(reply_.blocks()[static_cast<std::size_t>(block)]->text);
+}
+
+void ReplyText::copy() const
+{
+    const Range range = marked();
+    copyText(textOf(range.isEmpty() ? wholeOf(reply_) : range, reply_));
+}
+
+namespace {
+
+// The nearest boundary before or after a place, over the edges of blocks.
+Place stepFrom(const Place& place, const Reply& reply, QTextBoundaryFinder::BoundaryType type, bool isForward)
+{
+    const std::string& text = reply.blocks()[place.block]->text;
+    if (isForward ? place.offset >= text.size() : place.offset == 0) {
+        if (isForward)
+            return place.block + 1 < reply.blocks().size() ? Place{place.block + 1, 0} : place;
+        return place.block > 0 ? Place{place.block - 1, sizeOf(*reply.blocks()[place.block - 1])} : place;
+    }
+    // A word isn't longer than this, and all of a long text would take too long.
+    constexpr std::size_t reach = 256;
+    std::size_t from = isForward || place.offset < reach ? (isForward ? place.offset : 0) : place.offset - reach;
+    while ((text[from] & 0xc0) == 0x80)
+        --from;
+    std::size_t to = isForward ? std::min<std::size_t>(place.offset + reach, text.size()) : place.offset;
+    while (to < text.size() && (text[to] & 0xc0) == 0x80)
+        ++to;
+    const QString part = QString::fromUtf8(text.data() + from, static_cast<qsizetype>(to - from));
+    QTextBoundaryFinder finder(type, part);
+    finder.setPosition(isForward ? 0 : part.size());
+    const qsizetype found = isForward ? finder.toNextBoundary() : finder.toPreviousBoundary();
+    if (found < 0)
+        return {place.block, static_cast<std::uint32_t>(isForward ? to : from)};
+    return {place.block, static_cast<std::uint32_t>(from + static_cast<std::size_t>(QStringView(part).left(found).toUtf8().size()))};
+}
+
+} // namespace
+
+Range ReplyText::unitAt(const Place& place) const
+{
+    if (unit_ == Unit::Character || place.block >= reply_.blocks().size())
+        return {place, place};
+    const Block& block = *reply_.blocks()[place.block];
+    if (unit_ == Unit::Word) {
+        const Place end = place.offset < block.text.size() ? stepFrom(place, reply_, QTextBoundaryFinder::Word, true) : place;
+        return {end.offset > 0 ? stepFrom(end, reply_, QTextBoundaryFinder::Word, false) : end, end};
+    }
+    if (block.kind != Block::Kind::Code && block.kind != Block::Kind::Table)
+        return {{place.block, 0}, {place.block, sizeOf(block)}};
+    const std::size_t before = place.offset ? block.text.find_last_of("\n\t", place.offset - 1) : std::string::npos;
+    const std::size_t after = block.text.find_first_of(block.kind == Block::Kind::Code ? "\n" : "\n\t", place.offset);
+    return {{place.block, static_cast<std::uint32_t>(before == std::string::npos ? 0 : before + 1)},
+            {place.block, static_cast<std::uint32_t>(std::min(after, block.text.size()))}};
+}
+
+void ReplyText::selectTo(const Place& place)
+{
+    const Range unit = unitAt(place);
+    caret_ = place;
+    hasCaret_ = true;
+    if (!selection_)
+        setSelection(new TextSelection(this));
+    selection_->select(key_, reply_, {std::min(anchor_.from, unit.from), std::max(anchor_.to, unit.to)});
+}
+
+std::string_view ReplyText::linkAt(QPointF point)
+{
+    if (pieces_.empty())
+        return {};
+    const Piece& piece = pieceAt(point.y());
+    const Run* run = piece.laid ? piece.laid->runAt(toText(piece, point)) : nullptr;
+    return run && run->looks & link ? std::string_view(piece.block->addresses[run->address]) : std::string_view();
+}
+
+void ReplyText::mousePressEvent(QMouseEvent* event)
+{
+    forceActiveFocus(Qt::MouseFocusReason);
+    if (event->button() == Qt::RightButton) {
+        Q_EMIT menuRequested(event->position().x(), event->position().y());
+        return;
+    }
+    const QStyleHints* hints = QGuiApplication::styleHints();
+    const bool isNear = (event->position() - pressed_).manhattanLength() <= hints->mouseDoubleClickDistance();
+    const bool isSoon = event->timestamp() - lastClick_ < static_cast<quint64>(hints->mouseDoubleClickInterval());
+    clicks_ = isNear && isSoon && clicks_ < 3 ? clicks_ + 1 : 1;
+    lastClick_ = event->timestamp();
+    pressed_ = event->position();
+    unit_ = clicks_ == 1 ? Unit::Character : clicks_ == 2 ? Unit::Word : Unit::Block;
+    const Place place = placeAt(event->position());
+    if (event->modifiers() & Qt::ShiftModifier && !marked().isEmpty()) {
+        const Range range = marked();
+        anchor_ = caret_ == range.from ? Range{range.to, range.to} : Range{range.from, range.from};
+    } else {
+        anchor_ = unitAt(place);
+    }
+    selectTo(place);
+    isDragging_ = true;
+    setKeepMouseGrab(true);
+}
+
+void ReplyText::mouseDoubleClickEvent(QMouseEvent* event)
+{
+    mousePressEvent(event);
+}
+
+void ReplyText::mouseMoveEvent(QMouseEvent* event)
+{
+    if (!isDragging_)
+        return;
+    selectTo(placeAt(event->position()));
+    Q_EMIT selecting(event->position().y());
+}
+
+void ReplyText::mouseReleaseEvent(QMouseEvent* event)
+{
+    if (!isDragging_)
+        return;
+    isDragging_ = false;
+    setKeepMouseGrab(false);
+    if (const Range range = marked(); !range.isEmpty())
+        offerSelection(textOf(range, reply_));
+    else if (const std::string_view address = linkAt(event->position()); !address.empty())
+        Q_EMIT linkActivated(QString::fromUtf8(address.data(), static_cast<qsizetype>(address.size())));
+}
+
+void ReplyText::mouseUngrabEvent()
+{
+    isDragging_ = false;
+    setKeepMouseGrab(false);
+}
+
+void ReplyText::hoverMoveEvent(QHoverEvent* event)
+{
+    const std::string_view address = linkAt(event->position());
+    const QString link = QString::fromUtf8(address.data(), static_cast<qsizetype>(address.size()));
+    if (link == hoveredLink_)
+        return;
+    hoveredLink_ = link;
+    setCursor(link.isEmpty() ? Qt::IBeamCursor : Qt::PointingHandCursor);
+    Q_EMIT hoveredLinkChanged();
+}
+
+void ReplyText::wheelEvent(QWheelEvent* event)
+{
+    const QPoint turned = event->pixelDelta().isNull() ? event->angleDelta() / 2 : event->pixelDelta();
+    const int turn = event->modifiers() & Qt::ShiftModifier && turned.x() == 0 ? turned.y() : turned.x();
+    event->ignore();
+    if (turn == 0 || pieces_.empty())
+        return;
+    const Piece& piece = pieceAt(event->position().y());
+    const double most = sidewaysRoom(piece);
+    if (most == 0)
+        return;
+    event->accept();
+    Code& code = codeOf(piece);
+    code.moved = std::clamp(code.moved - turn, 0.0, most);
+    if (piece.block->kind == Block::Kind::Table && std::abs(code.moved - code.laidAt) > sideways / 2) {
+        code.laidAt = code.moved;
+        layOutAnew(*piece.block);
+    }
+    update();
+}
+
+void ReplyText::keyPressEvent(QKeyEvent* event)
+{
+    if (event->matches(QKeySequence::Copy) && !marked().isEmpty())
+        return selection_->copy();
+    if (event->matches(QKeySequence::SelectAll))
+        return selectAll();
+    if (event->key() == Qt::Key_Escape && !marked().isEmpty())
+        return selection_->clear();
+    if (!reply_.blocks().empty() && event->modifiers() & Qt::ShiftModifier)
+        return moveCaret(event);
+    event->ignore();
+}
+
+// Shift and a key that moves: the end of the selection goes there.
+void ReplyText::moveCaret(QKeyEvent* event)
+{
+    if (!hasCaret_)
+        caret_ = placeAt({0, std::max(viewTop_, 0.0)});
+    if (marked().isEmpty())
+        anchor_ = {caret_, caret_};
+    unit_ = Unit::Character;
+    using Boundary = QTextBoundaryFinder;
+    Place place = caret_;
+    Piece& piece = pieceOf(caret_);
+    const bool isWhole = isDiff(*piece.block) && diffView_;
+    const auto upOrDown = [&](double by) {
+        const QRectF caret = caretAt(caret_);
+        return placeAt({caret.center().x(), caret.center().y() + by * (caret.height() / 2 + style_->line() / 2)});
+    };
+    if (event->matches(QKeySequence::SelectNextChar))
+        place = stepFrom(caret_, reply_, Boundary::Grapheme, true);
+    else if (event->matches(QKeySequence::SelectPreviousChar))
+        place = stepFrom(caret_, reply_, Boundary::Grapheme, false);
+    else if (event->matches(QKeySequence::SelectNextWord))
+        place = stepFrom(caret_, reply_, Boundary::Word, true);
+    else if (event->matches(QKeySequence::SelectPreviousWord))
+        place = stepFrom(caret_, reply_, Boundary::Word, false);
+    else if (event->matches(QKeySequence::SelectNextLine))
+        place = upOrDown(1);
+    else if (event->matches(QKeySequence::SelectPreviousLine))
+        place = upOrDown(-1);
+    else if (event->matches(QKeySequence::SelectStartOfLine))
+        place.offset = isWhole ? 0 : laidOut(piece).lineStart(caret_.offset);
+    else if (event->matches(QKeySequence::SelectEndOfLine))
+        place.offset = isWhole ? sizeOf(*piece.block) : laidOut(piece).lineEnd(caret_.offset);
+    else if (event->matches(QKeySequence::SelectStartOfDocument))
+        place = {};
+    else if (event->matches(QKeySequence::SelectEndOfDocument))
+        place = wholeOf(reply_).to;
+    else
+        return event->ignore();
+    selectTo(place);
+    Q_EMIT selecting(topOf(place));
+}
+
+// Drawing
+
+QSGNode* ReplyText::updatePaintNode(QSGNode* before, UpdatePaintNodeData*)
+{
+    if (!before) { // whatever there was went with it
+        dropped_.clear();
+        for (Piece& piece : pieces_)
+            piece.node = nullptr;
+    }
+    for (QSGNode* node : std::exchange(dropped_, {}))
+        delete node;
+    if (!style_ || laidWidth_ <= 0)
+        return before;
+
+    QSGNode* root = before ? before : newLayer();
+    if (!before) {
+        root->appendChildNode(newLayer()); // the cards of code
+        root->appendChildNode(newLayer()); // pieces
+        root->appendChildNode(newLayer()); // the cursor
+    }
+    QSGNode *cards = root->firstChild(), *pieces = cards->nextSibling(), *cursor = pieces->nextSibling();
+    PieceNode::clear(cards);
+    paintCards(cards);
+
+    const Range range = marked();
+    const bool isRepainted = std::exchange(isRepainted_, false);
+    for (Piece& piece : pieces_) {
+        if (piece.node && isRepainted) {
+            delete piece.node;
+            piece.node = nullptr;
+        }
+        if (!piece.laid || (!piece.node && (piece.bottom() < viewTop_ || piece.top > viewBottom_)))
+            continue;
+        if (!piece.node) {
+            const bool canMove = piece.block->kind == Block::Kind::Code || piece.block->kind == Block::Kind::Table;
+            const QRectF window(0, 0, width() - 2 * piece.inset().x(), piece.height);
+            piece.node = new PieceNode(canMove ? &window : nullptr);
+            piece.laid->draw(piece.node->below(), piece.node->above(), this, *style_);
+            piece.isMarked = false;
+            pieces->appendChildNode(piece.node);
+        }
+        piece.node->place(piece.inset() + QPointF(0, piece.top), movedOf(piece));
+        paintMarks(piece, range);
+    }
+
+    PieceNode::clear(cursor);
+    paintEnds(cursor);
+    if (isGrowing_ && !pieces_.empty() && pieces_.back().laid) {
+        const Piece& last = pieces_.back();
+        const QRectF end = last.laid->caretAt(last.part.to).translated(last.inset() + QPointF(-movedOf(last), last.top));
+        addRectangle(cursor, this, {end.left() + 1, end.top() + 1, cursorWidth, end.height() - 1}, style_->accent);
+    }
+    return root;
+}
+
+void ReplyText::paintMarks(Piece& piece, const Range& range)
+{
+    const Cell part = partOf(range, reply_, piece.index);
+    const Cell shown{std::max(part.from, piece.part.from), std::min(part.to, piece.part.to)};
+    const bool isInside = !range.isEmpty() && piece.index > range.from.block && piece.index < range.to.block;
+    if (piece.isMarked)
+        piece.node->clearMarks();
+    piece.isMarked = shown.from < shown.to || isInside;
+    if (piece.isMarked)
+        for (const QRectF& area : piece.laid->areaOf(shown))
+            addRectangle(piece.node->marks(), this, area, style_->selection);
+}
+
+// What reaches over several pieces: the ground of code, the rule beside a quote.
+void ReplyText::paintCards(QSGNode* into)
+{
+    const auto isQuoted = [](const Piece& piece) { return piece.block->quote >= 0; };
+    const auto isCard = [&](const Piece& piece) {
+        return piece.block->kind == Block::Kind::Code && !(isDiff(*piece.block) && diffView_);
+    };
+    const auto add = [&](std::size_t first, std::size_t last, double left, double width, const QColor& color, double radius) {
+        const double top = std::max(pieces_[first].top, viewTop_ - aheadOfView);
+        const double bottom = std::min(pieces_[last].bottom(), viewBottom_ + aheadOfView);
+        if (top < bottom)
+            addRectangle(into, this, {left, top, width, bottom - top}, color, radius);
+    };
+    for (std::size_t at = 0, last = 0; at < pieces_.size(); at = last + 1) {
+        last = at;
+        if (isCard(pieces_[at])) {
+            while (!pieces_[last].isLast)
+                ++last;
+            add(at, last, 0, width(), style_->surface, cardRadius);
+        } else if (isQuoted(pieces_[at])) {
+            const int depth = pieces_[at].block->quote;
+            while (last + 1 < pieces_.size() && pieces_[last + 1].block->quote == depth && !isCard(pieces_[last + 1]))
+                ++last;
+            add(at, last, indentOf(depth), quoteRule, style_->border, 0);
+        }
+    }
+}
+
+// Where code or a table goes on to the right, it fades out.
+void ReplyText::paintEnds(QSGNode* into)
+{
+    constexpr double fade = 24;
+    for (const Piece& piece : pieces_) {
+        if (!piece.node || sidewaysRoom(piece) - movedOf(piece) <= 1)
+            continue;
+        const bool isCode = piece.block->kind == Block::Kind::Code;
+        const double right = width() - piece.inset().x();
+        addFade(into, this, {right - fade, piece.top + piece.inset().y(), fade, piece.height - piece.margins()},
+                isCode ? style_->surface : style_->canvas);
+    }
+}
+
+} // namespace korvo::content

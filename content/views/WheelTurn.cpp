@@ -1,0 +1,37 @@
+#include "content/views/WheelTurn.h"
+
+#include <QtGui/QWheelEvent>
+#include <QtQuick/QQuickWindow>
+
+namespace korvo::content {
+namespace {
+
+constexpr quint64 pause = 250; // milliseconds without the wheel: the next turn is another one
+
+} // namespace
+
+bool WheelTurn::take(QQuickItem& item, const QWheelEvent&, bool canBegin)
+{
+    QQuickWindow* window = item.window();
+    auto* turn = window->findChild<WheelTurn*>({}, Qt::FindDirectChildrenOnly);
+    if (!turn)
+        turn = new WheelTurn(window);
+    if (turn->isNew_ && canBegin)
+        turn->owner_ = &item;
+    turn->isNew_ = false;
+    return turn->owner_ == &item;
+}
+
+bool WheelTurn::eventFilter(QObject*, QEvent* event)
+{
+    if (event->type() == QEvent::Wheel) {
+        const quint64 now = static_cast<QWheelEvent*>(event)->timestamp();
+        isNew_ = now > last_ + pause;
+        if (isNew_)
+            owner_ = nullptr;
+        last_ = now;
+    }
+    return false;
+}
+
+} // namespace korvo::content
