@@ -11,6 +11,9 @@ struct Surroundings {
     Property<bool> wantsLessMotion;
     Property<bool> savesPower;
     Property<double> textScale{1};
+
+    using Shown = Members<&Surroundings::isDark, &Surroundings::wantsContrast, &Surroundings::wantsLessMotion,
+                          &Surroundings::savesPower, &Surroundings::textScale>;
 };
 
 } // namespace korvo

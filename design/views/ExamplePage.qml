@@ -8,11 +8,13 @@ Rectangle {
     property alias first: first.data
     property alias second: second.data
 
-    implicitWidth: 1180
+    readonly property real column: 520 * Theme.textScale
+
+    implicitWidth: 2 * column + 140
     implicitHeight: Math.max(first.height, second.height) + 72
     width: implicitWidth
     height: implicitHeight
     color: Theme.canvas
-    Column { id: first; x: 40; y: 36; width: 520; spacing: 28 }
-    Column { id: second; x: 620; y: 36; width: 520; spacing: 28 }
+    Column { id: first; x: 40; y: 36; width: page.column; spacing: 28 }
+    Column { id: second; x: 100 + page.column; y: 36; width: page.column; spacing: 28 }
 }

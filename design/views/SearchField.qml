@@ -24,11 +24,11 @@ Surface {
     edgeWidth: focused ? 1 : Theme.edgeWidth
     ring: focused ? Theme.faint(Theme.accent, 0.25) : "transparent"
 
-    Icon { id: lens; x: 10; anchors.verticalCenter: parent.verticalCenter; name: "magnifying-glass"; size: 15; color: Theme.muted }
-    Row { id: tokens; x: 32; anchors.verticalCenter: parent.verticalCenter; spacing: 4 }
+    Icon { id: lens; x: 10; anchors.verticalCenter: parent.verticalCenter; name: "magnifying-glass"; size: 15 * Theme.textScale; color: Theme.muted }
+    Row { id: tokens; x: lens.x + lens.width + 7; anchors.verticalCenter: parent.verticalCenter; spacing: 4 }
     Writing {
         id: input
-        x: tokens.width ? tokens.x + tokens.width + 8 : 32
+        x: tokens.width ? tokens.x + tokens.width + 8 : tokens.x
         width: (cross.visible ? cross.x : chord.visible ? chord.x : parent.width) - x - 6
         height: parent.height
         role: field.role

@@ -36,9 +36,9 @@ Surface {
         anchors.centerIn: parent
         spacing: 4
         Surface { anchors.verticalCenter: parent.verticalCenter; visible: token.tint.a; width: 8; height: 8; radius: 4; color: token.tint }
-        Icon { anchors.verticalCenter: parent.verticalCenter; visible: token.icon && !token.tint.a; name: token.icon; size: 12; color: Theme.ink }
+        Icon { anchors.verticalCenter: parent.verticalCenter; visible: token.icon && !token.tint.a; name: token.icon; size: 12 * Theme.textScale; color: Theme.ink }
         Label { anchors.verticalCenter: parent.verticalCenter; role: "lineMedium"; text: token.text; Accessible.ignored: true }
-        Icon { anchors.verticalCenter: parent.verticalCenter; visible: token.removable && (token.hovered || token.activeFocus); name: "x"; weight: "bold"; size: 9; color: Theme.ink }
+        Icon { anchors.verticalCenter: parent.verticalCenter; visible: token.removable && (token.hovered || token.activeFocus); name: "x"; weight: "bold"; size: 9 * Theme.textScale; color: Theme.ink }
     }
     MouseArea { id: pointer; anchors.fill: parent; enabled: token.removable; hoverEnabled: true; onClicked: token.removed() }
 }
