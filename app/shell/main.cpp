@@ -1,5 +1,7 @@
 #include "client/defaults/Settings.h"
 #include "client/log/FirstFrame.h"
+#include "design/Appearance.h"
+#include "design/Desktop.h"
 #include "design/shown/Views.h"
 #include "design/shown/WindowLoop.h"
 #include "localization/Language.h"
@@ -19,8 +21,11 @@ int main(int count, char** arguments)
     LoopThread client;
     Defaults defaults(configurationFolder(), client);
     Settings settings(defaults);
+    Surroundings surroundings;
+    const Desktop desktop(surroundings, client);
 
     views::Views views;
+    const Appearance appearance(settings, surroundings, views.surroundings, views.theme);
     views.share("Settings", settings);
     const auto window = views.open("Korvo.App.Shell", "MainWindow");
     QObject::connect(window.get(), &QQuickWindow::frameSwapped, window.get(), firstFrameIsShown, Qt::SingleShotConnection);
