@@ -50,19 +50,6 @@ bool isPage(std::string_view address)
 
 std::string_view fileName(std::string_view path) { return path.substr(path.rfind('/') + 1); }
 
-// The code as it is, but for line breaks at its end, in whatever alphabet they are written.
-std::string_view withoutLastBreaks(std::string_view code)
-{
-    while (true) {
-        const std::size_t before = code.size();
-        for (const std::string_view end : {"\n", "\v", "\f", "\r", "\u0085", "\u2028", "\u2029"})
-            if (code.ends_with(end))
-                code.remove_suffix(end.size());
-        if (code.size() == before)
-            return code;
-    }
-}
-
 Block::Side sideOf(std::uint8_t alignment)
 {
     return alignment == 'r' ? Block::Side::Right : alignment == 'c' ? Block::Side::Center : Block::Side::Left;
@@ -382,6 +369,18 @@ private:
 };
 
 } // namespace
+
+std::string_view withoutLastBreaks(std::string_view code)
+{
+    while (true) {
+        const std::size_t before = code.size();
+        for (const std::string_view end : {"\n", "\v", "\f", "\r", "\u0085", "\u2028", "\u2029"})
+            if (code.ends_with(end))
+                code.remove_suffix(end.size());
+        if (code.size() == before)
+            return code;
+    }
+}
 
 Settled readBlocks(std::string_view markdown, std::uint32_t number, Blocks& blocks)
 {

@@ -17,4 +17,7 @@ struct Settled {
 // if it isn't the one written there.
 Settled readBlocks(std::string_view markdown, std::uint32_t number, Blocks& blocks);
 
+// Code as it is, but for line breaks at its end, in whatever alphabet they are written.
+std::string_view withoutLastBreaks(std::string_view code);
+
 } // namespace korvo::content

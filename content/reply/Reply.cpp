@@ -38,6 +38,18 @@ Reply Reply::read(std::string markdown)
     return Reply(std::move(reading));
 }
 
+Reply Reply::ofCode(std::string code, std::string language)
+{
+    auto block = std::make_shared<Block>();
+    block->kind = Block::Kind::Code;
+    block->label = std::move(language);
+    block->text = withoutLastBreaks(code);
+    auto reading = std::make_shared<Reading>();
+    reading->markdown = std::move(code);
+    reading->blocks.push_back(std::move(block));
+    return Reply(std::move(reading));
+}
+
 Reply Reply::grown(std::string markdown) const
 {
     if (isBeingWritten() && markdown == reading_->markdown)

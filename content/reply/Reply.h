@@ -17,6 +17,7 @@ class Reply {
 public:
     Reply() = default;
     static Reply read(std::string markdown);
+    static Reply ofCode(std::string code, std::string language = {}); // one block of it
 
     Reply grown(std::string markdown) const;
     Reply finished() const;

@@ -167,6 +167,7 @@ StepPointer makeStep(ConversationItemPointer call, ConversationItemPointer resul
     step->item = call ? call : result ? result : request;
     step->result = std::move(result);
     step->request = std::move(request);
+    step->id = step->item->id;
     const ConversationItem& item = *step->item;
     const ConversationItem* answer = step->result.get();
     step->kind = kindOf(item);

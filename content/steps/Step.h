@@ -2,16 +2,19 @@
 
 #include "base/RecordNames.h"
 #include "client/conversation/ConversationItem.h"
+#include "client/observe/Property.h"
+#include "content/steps/StepPage.h"
 
 #include <span>
 
 namespace korvo::content {
 
 // One thing that an agent did: the call of a tool, its result and the request that came before it, or a thought. It never
-// changes. Its words for a line, a row and a page are in WorkTally.h, StepRow.h and StepPage.h.
+// changes. It has words for a row and for a page of its own; a run of steps has its line (WorkTally.h).
 struct Step {
     enum class Kind : std::uint8_t { Read, Search, Edit, Command, Fetch, Think, Other };
 
+    std::string id; // of the call
     ConversationItemPointer item;    // the call; a result stands here only where its call is out of sight
     ConversationItemPointer result;  // null: there is none yet
     ConversationItemPointer request; // null: nobody was asked
@@ -25,8 +28,16 @@ struct Step {
     std::optional<std::int32_t> exitCode;
     std::optional<std::int64_t> duration; // milliseconds
 
-    const std::string& id() const { return item->id; }
     bool hasFailed() const { return state == core::StepState::Failed || exitCode.value_or(0) != 0; }
+
+    // "Ran  npm test  exit 1"
+    std::string verb() const;
+    std::string note() const;  // how it ended or how long it took; an edit has its counts instead
+    std::string title() const; // its name alone: "Edited cookie.ts", "npm test"
+    StepPage page() const;
+
+    using Shown = Members<&Step::id, &Step::kind, &Step::target, &Step::added, &Step::removed, &Step::hasFailed, &Step::verb,
+                          &Step::note, &Step::title, &Step::page>;
 };
 
 constexpr auto names(Enumeration<Step::Kind>)

@@ -1,6 +1,4 @@
 #include "content/steps/Step.h"
-#include "content/steps/StepPage.h"
-#include "content/steps/StepRow.h"
 #include "content/steps/WorkTally.h"
 
 #include <gmock/gmock.h>
@@ -33,17 +31,18 @@ ConversationItemPointer tool(std::string toolId, std::string name, std::string i
     });
 }
 
-std::string describe(const StepRow& row)
+std::string describe(const Step& step)
 {
-    const std::string counts = row.added + row.removed ? fmt::format(" +{} -{}", row.added, row.removed) : "";
-    return fmt::format("{}{} {}{}{}", row.hasFailed ? "!" : "", row.verb, row.target, counts, row.note.empty() ? "" : " | " + row.note);
+    const std::string counts = step.added + step.removed ? fmt::format(" +{} -{}", step.added, step.removed) : "";
+    const std::string note = step.note().empty() ? "" : " | " + step.note();
+    return fmt::format("{}{} {}{}{}", step.hasFailed() ? "!" : "", step.verb(), step.target, counts, note);
 }
 
 std::vector<std::string> rowsOf(const Steps& steps)
 {
     std::vector<std::string> rows;
     for (const StepPointer& step : steps)
-        rows.push_back(describe(rowOf(*step)));
+        rows.push_back(describe(*step));
     return rows;
 }
 
@@ -67,16 +66,16 @@ TEST(Steps, JoinACallWithItsResult)
     const Steps steps = stepsOf(items);
     EXPECT_THAT(rowsOf(steps), ElementsAre("Read /a/b.cpp", "Thought ", "!Ran npm test | exit 2", "Edited x/cookie.ts +1 -2"));
 
-    const StepPage page = pageOf(*steps[2]);
+    const StepPage page = steps[2]->page();
     EXPECT_EQ(page.title, "A command failed");
     EXPECT_EQ(page.command, "\nnpm test\nmore");
     EXPECT_EQ(page.output, "1 failed\nend");
     EXPECT_EQ(page.words, "");
     EXPECT_EQ(page.ending, (StepPage::Ending{"exit 2", true, false}));
-    EXPECT_EQ(pageOf(*steps[0]).output, "int main");
-    EXPECT_EQ(pageOf(*steps[1]).words, "Hm");
-    EXPECT_EQ(pageOf(*steps[3]).output, "");
-    EXPECT_EQ(titleOf(*steps[3]), "Edited cookie.ts");
+    EXPECT_EQ(steps[0]->page().output, "int main");
+    EXPECT_EQ(steps[1]->page().words, "Hm");
+    EXPECT_EQ(steps[3]->page().output, "");
+    EXPECT_EQ(steps[3]->title(), "Edited cookie.ts");
 
     // Only what is new is made anew.
     std::vector<ConversationItemPointer> more = items;
@@ -97,11 +96,11 @@ TEST(Steps, NeverShowTheJsonOfACall)
         item(Kind::ToolCall, "task:6", [](auto& task) { task.name = "task", task.text = "It is built"; }),
     });
     EXPECT_THAT(rowsOf(steps), ElementsAre("Searched listen\\(", "Task Look around", "mcp__x ", "Broken ", "task Watches", "task It is built"));
-    EXPECT_THAT(pageOf(*steps[1]).fields, ElementsAre(StepPage::Field{"background", "Background", "Yes", true},
+    EXPECT_THAT(steps[1]->page().fields, ElementsAre(StepPage::Field{"background", "Background", "Yes", true},
                                                       StepPage::Field{"description", "Description", "Look around", false},
                                                       StepPage::Field{"prompt", "Prompt", "Long", true}));
-    EXPECT_TRUE(pageOf(*steps[3]).isEmpty());
-    EXPECT_EQ(pageOf(*steps[5]).words, "It is built");
+    EXPECT_TRUE(steps[3]->page().isEmpty());
+    EXPECT_EQ(steps[5]->page().words, "It is built");
 }
 
 TEST(Steps, AreCountedInPhrases)

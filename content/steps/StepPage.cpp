@@ -1,7 +1,6 @@
-#include "content/steps/StepPage.h"
+#include "content/steps/Step.h"
 
 #include "base/Text.h"
-#include "content/steps/StepRow.h"
 #include "localization/Duration.h"
 #include "localization/texts/steps.h"
 
@@ -74,7 +73,7 @@ std::string pageTitle(const Step& step, bool hasFailed)
     case Item::Command: return hasFailed ? texts::commandFailed() : texts::ranCommand();
     case Item::Question: return texts::askedYou();
     case Item::Approval: return texts::askedToGoAhead();
-    default: return titleOf(step);
+    default: return step.title();
     }
 }
 
@@ -90,24 +89,23 @@ std::string wordsOf(const Step& step)
 
 } // namespace
 
-StepPage pageOf(const Step& step)
+StepPage Step::page() const
 {
-    const ConversationItem& item = *step.item;
     StepPage page;
-    page.hasFailed = step.state == core::StepState::Failed;
-    page.title = pageTitle(step, page.hasFailed);
-    page.command = item.command;
-    page.target = item.path;
-    page.diff = item.diff;
-    page.added = step.added;
-    page.removed = step.removed;
-    if (item.diff.empty() || page.hasFailed) // an edit that went well has nothing more to say
-        page.output = step.output;
-    page.words = wordsOf(step);
-    page.ending = endingOf(step);
-    if (step.duration)
-        page.duration = durations::step(std::chrono::milliseconds(*step.duration));
-    page.fields = fieldsOf(step);
+    page.hasFailed = state == core::StepState::Failed;
+    page.title = pageTitle(*this, page.hasFailed);
+    page.command = item->command;
+    page.target = item->path;
+    page.diff = item->diff;
+    page.added = added;
+    page.removed = removed;
+    if (item->diff.empty() || page.hasFailed) // an edit that went well has nothing more to say
+        page.output = output;
+    page.words = wordsOf(*this);
+    page.ending = endingOf(*this);
+    if (duration)
+        page.duration = durations::step(std::chrono::milliseconds(*duration));
+    page.fields = fieldsOf(*this);
     return page;
 }
 

@@ -1,6 +1,9 @@
 #pragma once
 
-#include "content/steps/Step.h"
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
 
 namespace korvo::content {
 
@@ -38,7 +41,5 @@ struct StepPage {
     bool isEmpty() const { return command.empty() && output.empty() && words.empty() && diff.empty() && fields.empty(); }
     bool operator==(const StepPage&) const = default;
 };
-
-StepPage pageOf(const Step& step);
 
 } // namespace korvo::content

@@ -11,7 +11,7 @@ WorkTally tallyOf(const Steps& steps)
     WorkTally tally;
     std::unordered_set<std::string_view> read, edited;
     for (const StepPointer& step : steps) {
-        const std::string_view target = step->target.empty() ? step->id() : step->target;
+        const std::string_view target = step->target.empty() ? step->id : step->target;
         switch (step->kind) {
         case Step::Kind::Read: read.insert(target); break;
         case Step::Kind::Search: ++tally.searched; break;

@@ -1,4 +1,5 @@
 import QtQuick
+import Korvo.Design
 import Korvo.Models
 
 // What stands in the corner of a code block: its language and Copy. The code may pass below it.

@@ -1,4 +1,5 @@
 import QtQuick
+import Korvo.Design
 import Korvo.Models
 
 // Copies something, and says so for a moment.

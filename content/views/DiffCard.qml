@@ -1,4 +1,5 @@
 import QtQuick
+import Korvo.Design
 import Korvo.Models
 
 // A diff: what it changed, Copy, and its lines, which scroll by themselves where there are many.

@@ -139,7 +139,7 @@ LaidText::LaidText(std::shared_ptr<const Block> block, Cell part, double width, 
     : owner_(std::move(block)), block_(*owner_)
 {
     switch (block_.kind) {
-    case Block::Kind::Code: layOutCode(part, style, tokens); break;
+    case Block::Kind::Code: layOutCode(part, width, style, tokens); break;
     case Block::Kind::Table: layOutTable(part, width, moved, style); break;
     case Block::Kind::Divider:
         rules_.emplace_back(0, 8, width, 1);
@@ -217,7 +217,7 @@ void LaidText::layOutWords(Cell bytes, double width, const ReplyStyle& style)
     contentWidth_ = width;
 }
 
-void LaidText::layOutCode(Cell bytes, const ReplyStyle& style, std::span<const CodeToken> tokens)
+void LaidText::layOutCode(Cell bytes, double width, const ReplyStyle& style, std::span<const CodeToken> tokens)
 {
     Part& part = add(bytes, style.codeFont());
     auto token = std::ranges::upper_bound(tokens, bytes.from, {}, &CodeToken::to);
@@ -229,7 +229,7 @@ void LaidText::layOutCode(Cell bytes, const ReplyStyle& style, std::span<const C
                                                     : Ink::Keyword;
         part.stretches.push_back({part.toUtf16(token->from), part.toUtf16(token->to), ink, 0});
     }
-    height_ = breakLines(*part.layout, endless, style.codeLine(), Qt::AlignLeft, Qt::LeftToRight);
+    height_ = breakLines(*part.layout, width, style.codeLine(), Qt::AlignLeft, Qt::LeftToRight);
     contentWidth_ = widthOf(*part.layout);
 }
 

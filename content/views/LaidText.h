@@ -28,7 +28,7 @@ double widthOf(const QTextLayout& layout); // of its longest line
 // those of the block's text.
 class LaidText {
 public:
-    // `moved` is how far it's moved sideways: of a table with many columns only those around there are laid out.
+    // Code whose lines shouldn't break gets `endless` width. `moved` is how far it's moved sideways: of a table with many columns only those around there are laid out.
     LaidText(std::shared_ptr<const Block> block, Cell part, double width, const ReplyStyle& style,
              std::span<const CodeToken> tokens = {}, double moved = 0);
 
@@ -68,7 +68,7 @@ private:
     };
 
     void layOutWords(Cell part, double width, const ReplyStyle& style);
-    void layOutCode(Cell part, const ReplyStyle& style, std::span<const CodeToken> tokens);
+    void layOutCode(Cell part, double width, const ReplyStyle& style, std::span<const CodeToken> tokens);
     void layOutTable(Cell part, double width, double moved, const ReplyStyle& style);
     Part& add(Cell bytes, const QFont& font);
     void addRuns(Part& part, const QFont& font, const ReplyStyle& style);

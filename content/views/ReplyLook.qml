@@ -1,5 +1,6 @@
 pragma Singleton
 import QtQuick
+import Korvo.Design
 import Korvo.Models
 
 // How all replies look: in the theme's colours, at the person's text size.

@@ -75,6 +75,11 @@ void ReplyText::setMarkdown(const QString& markdown)
     setReply(isGrowing_ ? reply_.grown(markdown.toStdString()) : Reply::read(markdown.toStdString()));
 }
 
+void ReplyText::setCode(const QString& code)
+{
+    setReply(Reply::ofCode(code.toStdString()));
+}
+
 void ReplyText::setGrowing(bool isGrowing)
 {
     if (isGrowing == isGrowing_)
@@ -216,7 +221,8 @@ void ReplyText::layOut(Piece& piece)
         code->tokens = codeTokens(piece.block->text, piece.block->label);
         code->hasTokens = true;
     }
-    piece.laid = std::make_unique<LaidText>(piece.block, piece.part, laidWidth_, *style_,
+    const double room = !code ? laidWidth_ : wrapsCode_ ? laidWidth_ - 2 * piece.inset().x() : endless;
+    piece.laid = std::make_unique<LaidText>(piece.block, piece.part, room, *style_,
                                             code ? std::span<const CodeToken>(code->tokens) : std::span<const CodeToken>(),
                                             movedOf(piece));
     piece.height = piece.laid->height() + piece.margins();
@@ -342,7 +348,7 @@ void ReplyText::updateItems()
             ? QVariantMap{{"text", QString::fromStdString(piece.block->text)}}
             : QVariantMap{{"reply", QVariant::fromValue(this)},
                           {"block", piece.index},
-                          {"language", QString::fromStdString(codeLabel(piece.block->label))}};
+                          {"language", title_.isEmpty() ? QString::fromStdString(codeLabel(piece.block->label)) : title_}};
         if (!code.item) {
             code.item = qobject_cast<QQuickItem*>(
                 component->createWithInitialProperties(values, QQmlEngine::contextForObject(this)));

@@ -21,6 +21,9 @@ class ReplyText : public QQuickItem, public SpokenParts {
     QML_ELEMENT
     Q_PROPERTY(korvo::content::Reply reply READ reply WRITE setReply NOTIFY replyChanged)
     Q_PROPERTY(QString markdown READ markdown WRITE setMarkdown NOTIFY replyChanged) // instead of `reply`
+    Q_PROPERTY(QString code READ markdown WRITE setCode NOTIFY replyChanged) // instead of `reply`: one block of it
+    Q_PROPERTY(QString title MEMBER title_ NOTIFY replyChanged) // of code, in place of its language
+    Q_PROPERTY(bool wrapsCode MEMBER wrapsCode_ NOTIFY replyChanged)
     Q_PROPERTY(bool isGrowing READ isGrowing WRITE setGrowing NOTIFY growingChanged)
     Q_PROPERTY(korvo::content::ReplyStyle* style READ style WRITE setStyle NOTIFY styleChanged)
     Q_PROPERTY(double viewTop READ viewTop WRITE setViewTop NOTIFY viewChanged)
@@ -39,6 +42,7 @@ public:
     void setReply(const Reply& reply);
     QString markdown() const { return QString::fromStdString(reply_.markdown()); }
     void setMarkdown(const QString& markdown);
+    void setCode(const QString& code);
     bool isGrowing() const { return isGrowing_; }
     void setGrowing(bool isGrowing);
     ReplyStyle* style() const { return style_; }
@@ -129,6 +133,8 @@ private:
 
     Reply reply_;
     bool isGrowing_ = false;
+    bool wrapsCode_ = false;
+    QString title_;
     QPointer<ReplyStyle> style_;
     int measures_ = 0; // of the style, when all was laid out
     double laidWidth_ = 0;

@@ -1,26 +1,20 @@
 import QtQuick
+import Korvo.Design
 import Korvo.Models
 
 // One step of an agent's work; a click shows all of it.
 Item {
-    id: step
+    id: line
 
-    property string kind: "other" // read, search, edit, command, fetch, think, other
-    property string verb
-    property string target
-    property string note
-    property int added
-    property int removed
-    property bool hasFailed: false
-    property string title: target // what the pointer is told
+    required property var step // Step (content/steps/Step.h)
     signal opened
 
     readonly property var icons: ({read: "file-text", search: "magnifying-glass", edit: "pencil-simple", command: "terminal-window",
                                    fetch: "globe", think: "sparkle", other: "wrench"})
-    readonly property bool isCounted: kind === "edit" && added + removed > 0
+    readonly property bool isCounted: step.kind === "edit" && step.added + step.removed > 0
 
     Accessible.role: Accessible.Button
-    Accessible.name: [verb, target, isCounted ? Texts.linesChanged(added, removed) : note].filter(word => word).join(" ")
+    Accessible.name: [step.verb, step.target, isCounted ? Texts.linesChanged(step.added, step.removed) : step.note].filter(word => word).join(" ")
     Accessible.description: Texts.opensStep
     Accessible.onPressAction: opened()
     Keys.onReturnPressed: opened()
@@ -34,39 +28,39 @@ Item {
         height: parent.height
         radius: Theme.radius.small
         color: pointer.containsMouse ? Theme.hover : "transparent"
-        ring: step.activeFocus ? Theme.faint(Theme.accent, 0.5) : "transparent"
+        ring: line.activeFocus ? Theme.faint(Theme.accent, 0.5) : "transparent"
         Behavior on color { ColorAnimation { duration: Theme.motion.hover } }
     }
     Icon {
         anchors.verticalCenter: parent.verticalCenter
-        name: step.icons[step.kind] ?? "wrench"
+        name: line.icons[line.step.kind] ?? "wrench"
         size: 14
-        color: step.hasFailed ? Theme.danger : Theme.muted
+        color: line.step.hasFailed ? Theme.danger : Theme.muted
     }
-    Label { id: verb; x: 22; anchors.verticalCenter: parent.verticalCenter; role: "lineMedium"; text: step.verb }
+    Label { id: verb; x: 22; anchors.verticalCenter: parent.verticalCenter; role: "lineMedium"; text: line.step.verb }
     Label {
         anchors { left: verb.right; leftMargin: 7; baseline: verb.baseline }
-        width: Math.max(0, (end.visible ? end.x : counts.visible ? counts.x : step.width) - x - 8)
+        width: Math.max(0, (end.visible ? end.x : counts.visible ? counts.x : line.width) - x - 8)
         role: "codeSmall"
         elide: Text.ElideMiddle
-        text: step.target
+        text: line.step.target
         color: Theme.muted
     }
     Label {
         id: end
         anchors { right: parent.right; baseline: verb.baseline }
-        visible: !step.isCounted && step.note
+        visible: !line.isCounted && line.step.note
         role: "line"
-        text: step.note
-        color: step.hasFailed ? Theme.danger : Theme.muted
+        text: line.step.note
+        color: line.step.hasFailed ? Theme.danger : Theme.muted
     }
     Changes {
         id: counts
         anchors { right: parent.right; verticalCenter: parent.verticalCenter }
-        visible: step.isCounted
+        visible: line.isCounted
         role: "line"
-        added: step.added
-        removed: step.removed
+        added: line.step.added
+        removed: line.step.removed
     }
-    MouseArea { id: pointer; anchors.fill: parent; hoverEnabled: true; onClicked: step.opened() }
+    MouseArea { id: pointer; anchors.fill: parent; hoverEnabled: true; onClicked: line.opened() }
 }

@@ -1,4 +1,5 @@
 import QtQuick
+import Korvo.Design
 import Korvo.Models
 
 // What an agent did, in one quiet line; a click shows each step.
