@@ -59,5 +59,27 @@ TEST(Shown, GivesAPlainObjectToAView)
     delete shown;
 }
 
+TEST(Shown, TellsAllWhoReadAMemberThoughOneOfThemReadsItAgainFirst)
+{
+    Page page;
+    QQmlComponent component(&testing::views().engine());
+    component.setData(R"(
+        import QtQuick
+        Item {
+            required property var page
+            property string both: page.isOpen + page.title
+            property string one: page.title
+        })", {});
+    auto* const shown = views::show(page, nullptr);
+    const std::unique_ptr<QObject> item(component.createWithInitialProperties({{"page", QVariant::fromValue<QObject*>(shown)}}));
+    ASSERT_TRUE(item) << component.errorString().toStdString();
+    page.isOpen = true;
+    page.title = "Two";
+    Changes::deliver();
+    EXPECT_EQ(item->property("both").toString(), "trueTwo");
+    EXPECT_EQ(item->property("one").toString(), "Two");
+    delete shown;
+}
+
 } // namespace
 } // namespace korvo

@@ -50,6 +50,8 @@ int ShownObject::qt_metacall(QMetaObject::Call call, int id, void** arguments)
 void ShownObject::read(int member, void* into)
 {
     Watcher& watcher = watchers_.try_emplace(member, [this, member] { memberChanged(member); }).first->second;
+    if (watcher.isDue()) // who read it before is still to be told; reading it anew would forget that
+        return type_.properties[member].read(object_, {*this, member}, into);
     watcher.read([&] { type_.properties[member].read(object_, {*this, member}, into); });
 }
 
