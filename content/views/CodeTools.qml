@@ -1,4 +1,5 @@
 import QtQuick
+import Korvo.Content
 import Korvo.Design
 import Korvo.Models
 
@@ -26,6 +27,6 @@ Surface {
             text: press.copied ? Texts.copied : tools.language
             color: press.copied ? Theme.accent : Theme.muted
         }
-        CopyPress { id: press; onCopy: tools.reply.copyBlock(tools.block) }
+        CopyIcon { id: press; onCopy: tools.reply.copyBlock(tools.block) }
     }
 }

@@ -1,4 +1,5 @@
 import QtQuick
+import Korvo.Content
 import Korvo.Design
 import Korvo.Models
 

@@ -1,4 +1,5 @@
 import QtQuick
+import Korvo.Content
 import Korvo.Design
 import Korvo.Models
 
@@ -37,7 +38,7 @@ Surface {
             added: lines.added
             removed: lines.removed
         }
-        CopyPress {
+        CopyIcon {
             id: copy
             anchors { right: parent.right; rightMargin: 6; verticalCenter: parent.verticalCenter }
             label: Texts.copyDiff

@@ -1,7 +1,7 @@
 #include "content/views/DiffText.h"
 
 #include "content/diff/SpokenLine.h"
-#include "content/views/Clipboard.h"
+#include "content/views/Copying.h"
 #include "content/views/LaidText.h"
 #include "content/views/PieceNode.h"
 #include "content/views/SceneText.h"

@@ -1,5 +1,6 @@
 pragma Singleton
 import QtQuick
+import Korvo.Content
 import Korvo.Design
 import Korvo.Models
 

@@ -1,6 +1,6 @@
 #include "content/views/ReplyText.h"
 
-#include "content/views/Clipboard.h"
+#include "content/views/Copying.h"
 #include "content/views/CodeLabel.h"
 #include "content/views/PieceNode.h"
 #include "content/views/SceneText.h"

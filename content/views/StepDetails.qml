@@ -1,4 +1,5 @@
 import QtQuick
+import Korvo.Content
 import Korvo.Design
 import Korvo.Models
 
@@ -62,7 +63,7 @@ Column {
                 }
                 Label { visible: text; role: "line"; text: details.page.duration; color: Theme.muted }
             }
-            CopyPress {
+            CopyIcon {
                 id: copy
                 anchors { right: parent.right; verticalCenter: parent.verticalCenter }
                 visible: details.page.command

@@ -1,6 +1,6 @@
 #include "content/views/TextSelection.h"
 
-#include "content/views/Clipboard.h"
+#include "content/views/Copying.h"
 
 namespace korvo::content {
 
