@@ -76,7 +76,7 @@ int takePictures(views::Views& views, const QString& folder, const QStringList& 
 int run(int count, char** arguments)
 {
     const bool takes = count > 2 && std::string_view(arguments[1]) == "pictures";
-    if (takes) {
+    if (takes && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) {
         qputenv("QT_QPA_PLATFORM", "offscreen");
         qputenv("QT_QUICK_BACKEND", "software");
     }

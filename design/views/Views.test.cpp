@@ -1,6 +1,12 @@
 #include "design/shown/testing/ViewTest.h"
 
+#include <QtCore/QDir>
 #include <QtCore/QDirIterator>
+#include <QtCore/QMimeData>
+#include <QtCore/QProcess>
+#include <QtGui/QAccessible>
+#include <QtGui/QClipboard>
+#include <QtGui/QGuiApplication>
 #include <QtQml/QQmlComponent>
 #include <QtQuick/QQuickItem>
 #include <QtTest/QTest>
@@ -11,14 +17,14 @@ namespace {
 
 // A window with some QML in it.
 struct Shown {
-    explicit Shown(const QByteArray& qml, QSize size = {600, 400})
+    explicit Shown(const char* qml)
     {
-        component.setData("import QtQuick\nimport Korvo.Models\nimport Korvo.Design\n" + qml, QUrl("qrc:/test.qml"));
-        show(size);
+        component.setData(QByteArray("import QtQuick\nimport Korvo.Models\nimport Korvo.Design\n") + qml, QUrl("qrc:/test.qml"));
+        show({600, 400});
     }
-    explicit Shown(const QString& file)
+    explicit Shown(const QUrl& file)
     {
-        component.loadUrl(QUrl::fromLocalFile(QDir().absoluteFilePath(file)));
+        component.loadUrl(file);
         show({1180, 900});
     }
 
@@ -62,7 +68,7 @@ TEST(Gallery, OpensAllPagesInEveryLook)
         const QString file = files.next();
         SCOPED_TRACE(file.toStdString());
         ++pages;
-        Shown page(file);
+        Shown page(QUrl::fromLocalFile(QDir().absoluteFilePath(file)));
         for (const bool dark : {false, true}) {
             views.surroundings.isDark = dark;
             views.surroundings.wantsContrast = dark;
@@ -76,6 +82,338 @@ TEST(Gallery, OpensAllPagesInEveryLook)
         views.surroundings.textScale = 1;
     }
     EXPECT_GE(pages, 8);
+}
+
+TEST(Press, IsClickedByPointerKeyAndAssistiveTechnologyAlike)
+{
+    Shown page(R"(Row {
+        property int clicks: 0
+        Press { objectName: "press"; text: "Go"; onClicked: ++parent.clicks }
+        Press { objectName: "off"; text: "Not now"; enabled: false; onClicked: ++parent.clicks }
+    })");
+    page.click(page.find("press"));
+    EXPECT_EQ(page.get("clicks"), 1);
+    EXPECT_FALSE(page.find("press").hasActiveFocus()); // a click shows no focus ring
+    page.press(Qt::Key_Tab);
+    EXPECT_TRUE(page.find("press").hasActiveFocus());
+    page.press(Qt::Key_Space);
+    page.press(Qt::Key_Return);
+    EXPECT_EQ(page.get("clicks"), 3);
+    page.click(page.find("off"));
+    EXPECT_EQ(page.get("clicks"), 3);
+
+    QAccessibleInterface* const read = QAccessible::queryAccessibleInterface(&page.find("press"));
+    ASSERT_TRUE(read && read->actionInterface());
+    EXPECT_EQ(read->role(), QAccessible::Button);
+    EXPECT_EQ(read->text(QAccessible::Name), "Go");
+    read->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+    EXPECT_EQ(page.get("clicks"), 4);
+}
+
+constexpr const char* destructive = R"(Item {
+    property int confirmed: 0
+    property int cancelled: 0
+    Confirmation {
+        objectName: "sheet"
+        title: "Remove build-server?"
+        lists: [["These sessions end", Array.from({length: 200}, (_, index) => "Session " + index)]]
+        confirm: "Remove"
+        onConfirmed: ++parent.confirmed
+        onCancelled: ++parent.cancelled
+    }
+})";
+
+QQuickItem& pressNamed(const Shown& page, const QString& text)
+{
+    for (QQuickItem* const item : page.root->findChildren<QQuickItem*>())
+        if (item->property("text") == text && item->metaObject()->indexOfSignal("clicked()") >= 0 && item->isVisible())
+            return *item;
+    throw std::runtime_error("there is no such button");
+}
+
+TEST(Confirmation, IsOnlyConfirmedByAClickThatWasMeant)
+{
+    Shown page(destructive);
+    QQuickItem& confirm = pressNamed(page, "Remove");
+    const QRectF lies = confirm.mapRectToScene({0, 0, confirm.width(), confirm.height()});
+    EXPECT_TRUE(QRectF({}, page.window.size()).contains(lies)) << "200 items push the buttons out";
+
+    page.press(Qt::Key_Return);
+    page.press(Qt::Key_Escape);
+    EXPECT_EQ(page.get("cancelled"), 2);
+
+    page.click(confirm); // whoever clicked before having read
+    EXPECT_EQ(page.get("confirmed"), 0);
+    ASSERT_TRUE(testing::waitUntil([&] { return confirm.isEnabled(); }));
+    page.press(Qt::Key_Return);
+    EXPECT_EQ(page.get("confirmed"), 0);
+    page.click(confirm);
+    page.click(confirm);
+    EXPECT_EQ(page.get("confirmed"), 1);
+
+    confirm.setVisible(false); // shown again, it starts anew
+    confirm.setVisible(true);
+    EXPECT_FALSE(confirm.isEnabled());
+    ASSERT_TRUE(testing::waitUntil([&] { return confirm.isEnabled(); }));
+    page.click(confirm);
+    EXPECT_EQ(page.get("confirmed"), 2);
+}
+
+TEST(Confirmation, AnswersReturnWhereNothingIsLost)
+{
+    Shown page(R"(Item {
+        property string answer
+        Confirmation { weight: "safe"; title: "Leave?"; confirm: "Leave"; onConfirmed: parent.answer += "yes "; onCancelled: parent.answer += "no" }
+    })");
+    page.press(Qt::Key_Return);
+    page.press(Qt::Key_Escape);
+    EXPECT_EQ(page.get("answer"), "yes no");
+}
+
+TEST(SearchField, ClearsBeforeItCloses)
+{
+    Shown page(R"(Item {
+        property string told
+        SearchField { objectName: "field"; onSubmitted: shift => parent.told += shift ? "back " : "on "; onCancelled: parent.told += "closed" }
+    })");
+    page.press(Qt::Key_Tab);
+    page.type("abc");
+    page.press(Qt::Key_Return);
+    page.press(Qt::Key_Return, Qt::ShiftModifier);
+    EXPECT_EQ(page.find("field").property("text"), "abc");
+    page.press(Qt::Key_Escape);
+    EXPECT_EQ(page.find("field").property("text"), "");
+    EXPECT_EQ(page.get("told"), "on back ");
+    page.press(Qt::Key_Escape);
+    EXPECT_EQ(page.get("told"), "on back closed");
+}
+
+struct MessageFieldTest : ::testing::Test {
+    Shown page{R"(Item {
+        property var files: []
+        property int sent: 0
+        MessageField {
+            objectName: "field"
+            width: 300
+            height: implicitHeight
+            takesFiles: true
+            onFilesTaken: urls => parent.files = urls
+            onPressed: event => {
+                if (event.key === Qt.Key_Return && !event.modifiers) {
+                    event.accepted = true
+                    ++parent.sent
+                }
+            }
+        }
+    })"};
+    QQuickItem& field = page.find("field");
+
+    MessageFieldTest() { page.press(Qt::Key_Tab); }
+    QString text() const { return field.property("text").toString(); }
+    void copy(QMimeData* content) { QGuiApplication::clipboard()->setMimeData(content); }
+};
+
+TEST_F(MessageFieldTest, GrowsToSixLinesAndThenScrolls)
+{
+    const double line = field.height();
+    for (int lines = 2; lines <= 8; ++lines) {
+        page.press(Qt::Key_Return, Qt::ShiftModifier);
+        page.type("x");
+        testing::settle(page.window);
+        EXPECT_EQ(field.height(), std::min(lines, 6) * line) << lines;
+    }
+    EXPECT_GT(field.property("contentY").toDouble(), 0); // the caret is in sight
+    EXPECT_EQ(page.get("sent"), 0);
+    page.press(Qt::Key_Return);
+    EXPECT_EQ(page.get("sent"), 1);
+    EXPECT_EQ(text(), "\nx\nx\nx\nx\nx\nx\nx");
+
+    page.press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_LT(text().size(), 14);
+    QMetaObject::invokeMethod(&field, "replace", Q_ARG(QVariant, "anew"));
+    page.press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(text(), "anew");
+}
+
+TEST_F(MessageFieldTest, HandsOverFilesButTakesTextThatCameWithAPicture)
+{
+    auto* files = new QMimeData;
+    files->setUrls({QUrl("file:///tmp/one"), QUrl("file:///tmp/two")});
+    copy(files);
+    page.press(Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(page.get("files").toList().size(), 2);
+    EXPECT_EQ(text(), "");
+
+    auto* words = new QMimeData;
+    words->setText("words");
+    words->setImageData(QImage(4, 4, QImage::Format_RGB32));
+    copy(words);
+    page.press(Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(text(), "words");
+
+    field.setProperty("takesFiles", false);
+    files = new QMimeData;
+    files->setUrls({QUrl("file:///tmp/one")});
+    copy(files);
+    page.press(Qt::Key_V, Qt::ControlModifier);
+    EXPECT_TRUE(text().contains("/tmp/one")); // nobody takes them, so the text that came along
+}
+
+TEST(KeyRecorder, HearsKeysBeforeAnyoneElse)
+{
+    Shown page(R"(FocusScope {
+        property string heard
+        property int closed: 0
+        focus: true
+        Keys.onPressed: event => { if (event.key === Qt.Key_W) ++closed }
+        KeyRecorder { objectName: "recorder"; command: "Search"; onStarted: listening = true; onCaught: stroke => { parent.heard = stroke.caps.join(" "); listening = false } }
+    })");
+    page.click(page.find("recorder"));
+    page.press(Qt::Key_W, Qt::ControlModifier);
+    EXPECT_EQ(page.get("heard"), "Ctrl W");
+    EXPECT_EQ(page.get("closed"), 0);
+    page.press(Qt::Key_W, Qt::ControlModifier);
+    EXPECT_EQ(page.get("closed"), 1);
+
+    page.click(page.find("recorder"));
+    page.find("recorder").setVisible(false); // it ends with the field
+    page.press(Qt::Key_W, Qt::ControlModifier);
+    EXPECT_EQ(page.get("closed"), 2);
+}
+
+TEST(HoldPress, ActsOnceWhenItWasHeldLongEnough)
+{
+    Shown page(R"(Item {
+        property int performed: 0
+        property int asked: 0
+        HoldPress { objectName: "hold"; action: "merge into main"; onPerformed: ++parent.performed; onAsked: ++parent.asked }
+    })");
+    QQuickItem& hold = page.find("hold");
+    const auto held = [&] { return hold.property("held").toDouble(); };
+    const QPoint middle(100, 20);
+    QTest::mousePress(&page.window, Qt::LeftButton, {}, middle);
+    ASSERT_TRUE(testing::waitUntil([&] { return held() > 0.5; }));
+    QTest::mouseRelease(&page.window, Qt::LeftButton, {}, middle);
+    ASSERT_TRUE(testing::waitUntil([&] { return held() == 0; }));
+    EXPECT_EQ(page.get("performed"), 0);
+
+    QTest::mousePress(&page.window, Qt::LeftButton, {}, middle);
+    ASSERT_TRUE(testing::waitUntil([&] { return held() > 0.2; }));
+    hold.setEnabled(false); // a hold doesn't outlive that
+    ASSERT_TRUE(testing::waitUntil([&] { return held() == 0; }));
+    hold.setEnabled(true);
+    QTest::mouseRelease(&page.window, Qt::LeftButton, {}, middle);
+
+    page.press(Qt::Key_Tab);
+    page.press(Qt::Key_Return);
+    EXPECT_EQ(page.get("asked"), 1);
+    QTest::mousePress(&page.window, Qt::LeftButton, {}, middle);
+    ASSERT_TRUE(testing::waitUntil([&] { return page.get("performed") == 1; }));
+    QTest::mouseRelease(&page.window, Qt::LeftButton, {}, middle);
+    page.click(hold);
+    EXPECT_EQ(page.get("performed"), 1);
+}
+
+// Frames that a window draws until a while has passed.
+int framesWithin(QQuickWindow& window, std::chrono::milliseconds time)
+{
+    int frames = 0;
+    const auto count = QObject::connect(&window, &QQuickWindow::frameSwapped, [&] { ++frames; });
+    QTest::qWait(time.count());
+    QObject::disconnect(count);
+    return frames;
+}
+
+TEST(Beat, DrawsNothingWhereNothingMovesOrNobodyLooks)
+{
+    Shown page(R"(Flickable {
+        width: 600
+        height: 400
+        contentHeight: 4000
+        clip: true
+        property bool works: false
+        Column {
+            Repeater { model: 50; AgentStatus { required property int index; size: 24; doing: index % 2 ? "idle" : "waiting" } }
+            Repeater { model: 12; AgentStatus { objectName: "moves"; y: 0; size: 24; doing: parent.parent.parent.works ? "working" : "idle" } }
+        }
+    })");
+    QTest::qWait(300); // what began with the window
+    EXPECT_EQ(framesWithin(page.window, std::chrono::milliseconds(500)), 0);
+
+    page.root->setProperty("works", true);
+    testing::settle(page.window);
+    QTest::qWait(100);
+    EXPECT_EQ(framesWithin(page.window, std::chrono::milliseconds(500)), 0) << "they are scrolled away";
+    page.root->setProperty("contentY", 1200);
+    int frames = 0;
+    QObject::connect(&page.window, &QQuickWindow::frameSwapped, [&] { ++frames; });
+    EXPECT_TRUE(testing::waitUntil([&] { return frames > 4; }));
+
+    testing::views().surroundings.wantsLessMotion = true;
+    testing::settle(page.window);
+    QTest::qWait(100);
+    EXPECT_EQ(framesWithin(page.window, std::chrono::milliseconds(300)), 0);
+    testing::views().surroundings.wantsLessMotion = false;
+}
+
+TEST(Theme, ChangesUnderThePersonsHandsWithoutTakingAnythingAway)
+{
+    Shown page(R"(Column { Field { objectName: "field"; placeholder: "Name" } Label { objectName: "label"; text: "Words" } })");
+    page.press(Qt::Key_Tab);
+    page.type("half a na");
+    const double before = page.find("label").height();
+    auto& surroundings = testing::views().surroundings;
+    surroundings.isDark = true;
+    surroundings.textScale = 2;
+    testing::settle(page.window);
+    EXPECT_EQ(page.find("label").property("color").value<QColor>(), QColor(0xF4F5F0));
+    EXPECT_GT(page.find("label").height(), 1.8 * before);
+    page.type("me");
+    EXPECT_EQ(page.find("field").property("text"), "half a name");
+    surroundings.isDark = false;
+    surroundings.textScale = 1;
+}
+
+// With the phone's eyes.
+TEST(PairingCard, CanBeScannedInEitherScheme)
+{
+    const QString link = "https://korvo.example/pair#harbor-copper-lantern-and-what-else-belongs-to-it";
+    Shown page("Rectangle { property alias text: card.text; width: 400; height: 300; color: Theme.canvas; PairingCard { id: card; anchors.centerIn: parent } }");
+    page.root->setProperty("text", link);
+    for (const bool dark : {false, true}) {
+        testing::views().surroundings.isDark = dark;
+        testing::settle(page.window);
+        const QString picture = QDir::temp().filePath(QString("korvo-code-%1.png").arg(QCoreApplication::applicationPid()));
+        ASSERT_TRUE(page.window.grabWindow().save(picture));
+        QProcess scanner;
+        scanner.start("zbarimg", {"--quiet", "--raw", picture});
+        ASSERT_TRUE(scanner.waitForFinished());
+        EXPECT_EQ(QString::fromUtf8(scanner.readAllStandardOutput()).trimmed(), link);
+        QFile::remove(picture);
+    }
+    testing::views().surroundings.isDark = false;
+
+    Shown endless("PairingCard { text: 'x'.repeat(5000) }");
+    EXPECT_FALSE(endless.root->isVisible()); // no white card that leads nowhere
+}
+
+TEST(LiquidStage, EndsWhereItWasSentHoweverOftenItTurns)
+{
+    Shown page(R"(LiquidStage {
+        width: 600; height: 400
+        capsule: box; sphere: ball
+        Rectangle { id: box; x: 200; y: 340; width: 200; height: 36 }
+        Rectangle { id: ball; x: 200; y: 40; width: 200; height: 200 }
+    })");
+    for (int turn = 0; turn < 20; ++turn) {
+        page.root->setProperty("voice", turn % 2 == 0);
+        QTest::qWait(turn * 7 % 50);
+    }
+    ASSERT_TRUE(testing::waitUntil([&] { return page.get("phase") == "text"; }));
+    EXPECT_EQ(page.get("progress"), 0.0);
+    testing::settle(page.window);
+    QTest::qWait(100);
+    EXPECT_EQ(framesWithin(page.window, std::chrono::milliseconds(300)), 0);
 }
 
 } // namespace

@@ -15,6 +15,7 @@ Item {
     property bool hovered: false
     property point finger: Qt.point(9, 9)
     property real parting: 0
+    property string shown          // the mood so far; none before the first one
     readonly property bool alive: Theme.loops
 
     function touch(x, y) { // in radii from the middle
@@ -24,6 +25,14 @@ Item {
         wave.restart()
     }
 
+    onMoodChanged: {
+        if (!shown)
+            return
+        face.before = shown
+        shown = mood
+        fade.restart()
+    }
+    Component.onCompleted: shown = mood
     implicitWidth: size
     implicitHeight: size
 
@@ -41,17 +50,6 @@ Item {
         parting: orb.alive ? orb.parting : 0
         dark: Theme.dark
         strong: Theme.strong
-        onMoodChanged: {
-            before = orb.shown
-            orb.shown = mood
-            fade.restart()
-        }
-    }
-    property string shown: "idle"
-    Component.onCompleted: {
-        fade.stop()
-        face.blend = 1
-        shown = mood
     }
     Beat {
         id: beat
