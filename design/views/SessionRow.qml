@@ -40,7 +40,12 @@ Item {
         ring: row.activeFocus ? Theme.faint(Theme.accent, 0.5) : "transparent"
     }
     MouseArea { id: pointer; anchors.fill: parent; hoverEnabled: true; onClicked: row.picked() }
-    StateMark { x: 14; y: title_.y + (title_.height - height) / 2; visible: row.mark; shows: row.mark || "idle" }
+    Loader { // what only some rows have is only made for them
+        x: 14
+        y: title_.y + (title_.height - height) / 2
+        active: row.mark
+        sourceComponent: StateMark { shows: row.mark }
+    }
     Label {
         id: title_
         x: row.mark ? 36 : 20
@@ -85,30 +90,30 @@ Item {
         color: row.quiet
         Accessible.ignored: true
     }
-    Changes {
+    Loader {
         id: counts
         x: row.width - 20 - width
         y: detail_.y + (detail_.height - height) / 2
-        visible: !!row.changes
-        role: "sidebarAside"
-        added: row.changes ? row.changes[0] : 0
-        removed: row.changes ? row.changes[1] : 0
+        active: !!row.changes
+        sourceComponent: Changes { role: "sidebarAside"; added: row.changes[0]; removed: row.changes[1] }
     }
-    Row {
+    Loader {
         id: buttons
         x: title_.x
         anchors { bottom: parent.bottom; bottomMargin: 8 }
-        visible: row.answers.length
-        spacing: 6
-        Repeater {
-            model: row.answers
-            Press {
-                required property string modelData
-                required property int index
-                size: 24
-                look: index ? "plain" : "primary"
-                text: modelData
-                onClicked: row.answered(index)
+        active: row.answers.length
+        sourceComponent: Row {
+            spacing: 6
+            Repeater {
+                model: row.answers
+                Press {
+                    required property string modelData
+                    required property int index
+                    size: 24
+                    look: index ? "plain" : "primary"
+                    text: modelData
+                    onClicked: row.answered(index)
+                }
             }
         }
     }
