@@ -146,6 +146,17 @@ ExamplePage {
             }
         },
         Example {
+            name: "Whose request it is, and which of them"
+            Identity { width: 320; worktree: "fix-reconnect"; line: "Push the branch to origin?"; permission: "Asks first"; trailing: "4 min" }
+            LinePlace { position: 2; count: 3 }
+            Row {
+                spacing: 8
+                Monogram { name: "Ada Lovelace" }
+                Monogram { name: "laptop" }
+                Elapsed { anchors.verticalCenter: parent.verticalCenter; since: 1 }
+            }
+        },
+        Example {
             name: "Signing in"
             SignInCode { page: "https://auth.example.com/device"; code: "KXRT-94QM"; expires: 4000000000000; field: "Code from the page" }
         }

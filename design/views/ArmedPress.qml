@@ -29,6 +29,7 @@ Press {
     size: 34
     tint: Theme.danger
     wraps: true
+    tip: Texts.cantBeUndone
     takesReturn: false
     enabled: ready && armed && !acted
     Accessible.description: Texts.cantBeUndone

@@ -65,10 +65,9 @@ Surface {
             visible: card.host || card.expires
             spacing: 8
             Label { id: host; visible: text; role: "code"; text: card.host }
-            Label {
+            Digits {
                 anchors.baseline: host.baseline
                 visible: card.expires > 0
-                role: "line"
                 text: card.seconds < 1 ? Texts.expired : Texts.expiresIn(Math.floor(card.seconds / 60).toString(), (card.seconds % 60).toString().padStart(2, "0"))
                 color: card.seconds < 60 ? Theme.warning : Theme.muted
             }

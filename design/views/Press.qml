@@ -16,6 +16,7 @@ Item {
     property string trailing           // a second icon, after the words
     property string key                // its shortcut, shown quietly
     property string hint: text         // what assistive technology says, and the pointer where there are no words
+    property string tip: iconOnly ? hint : "" // appears when the pointer rests on it
     property real size: Theme.control
     property real iconSize: look === "round" ? 14 : 16
     property bool selected: false
@@ -126,6 +127,7 @@ Item {
             color: press.tint
         }
     }
+    Loader { active: pointer.containsMouse && !pointer.pressed && press.tip; sourceComponent: Hint { owner: press; text: press.tip } }
     MouseArea {
         id: pointer
         anchors.fill: parent

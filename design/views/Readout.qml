@@ -9,7 +9,7 @@ Surface {
 
     Accessible.role: Accessible.StaticText
     Accessible.name: title.text + ", " + detail.text
-    implicitWidth: Math.ceil(Math.max(title.implicitWidth, detail.implicitWidth) / 8) * 8 + 32 // a digit more or less moves nothing
+    implicitWidth: Math.max(title.implicitWidth, detail.implicitWidth) + 32
     implicitHeight: column.height + 18
     radius: Theme.radius.medium
     color: Theme.faint(Theme.dark ? Theme.groupedRowRaised : Theme.canvas, 0.94)
@@ -20,7 +20,7 @@ Surface {
         id: column
         anchors.centerIn: parent
         spacing: 2
-        Label { id: title; anchors.horizontalCenter: parent.horizontalCenter; role: "rowStrong"; Accessible.ignored: true }
-        Label { id: detail; anchors.horizontalCenter: parent.horizontalCenter; role: "tag"; color: Theme.muted; Accessible.ignored: true }
+        Digits { id: title; anchors.horizontalCenter: parent.horizontalCenter; role: "rowStrong"; Accessible.ignored: true }
+        Digits { id: detail; anchors.horizontalCenter: parent.horizontalCenter; role: "tag"; color: Theme.muted; Accessible.ignored: true }
     }
 }
