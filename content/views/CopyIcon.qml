@@ -12,8 +12,8 @@ Press {
     signal copy
 
     look: "ghost"
-    size: 24
-    iconSize: 14
+    size: Math.round(24 * Theme.textScale)
+    iconSize: 14 * Theme.textScale
     icon: copied ? "check" : "copy"
     tint: copied ? Theme.accent : Theme.muted
     hint: copied ? Texts.copied : label

@@ -22,9 +22,9 @@ Surface {
         width: parent.width
         height: 34 * Math.max(1, Theme.textScale)
 
-        Icon { id: sign; x: 12; anchors.verticalCenter: parent.verticalCenter; name: "file-code"; size: 15; color: Theme.muted }
+        Icon { id: sign; x: 12; anchors.verticalCenter: parent.verticalCenter; name: "file-code"; size: 15 * Theme.textScale; color: Theme.muted }
         Label {
-            x: 34
+            x: sign.x + sign.size + 7
             anchors.verticalCenter: parent.verticalCenter
             width: Math.max(0, (counts.visible ? counts.x : copy.x) - x - 12)
             role: "codeSmall"

@@ -285,6 +285,11 @@ void LaidText::layOutTable(Cell bytes, double width, double moved, const ReplySt
     }
 }
 
+double LaidText::firstLineWidth() const
+{
+    return parts_.empty() || parts_[0].layout->lineCount() == 0 ? 0 : parts_[0].layout->lineAt(0).naturalTextWidth();
+}
+
 const LaidText::Part* LaidText::partAt(QPointF point) const
 {
     const Part* nearest = nullptr;

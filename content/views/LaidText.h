@@ -34,6 +34,7 @@ public:
 
     double height() const { return height_; }
     double contentWidth() const { return contentWidth_; } // if it is more than the width, it can be moved sideways
+    double firstLineWidth() const;
 
     std::uint32_t offsetAt(QPointF point) const;
     std::uint32_t lineStart(std::uint32_t offset) const;

@@ -74,12 +74,12 @@ QPointF Piece::inset() const
 {
     if (block->kind != Block::Kind::Code)
         return {};
-    return {codeInset, isFirst ? codeMargin : 0};
+    return {codeInset, isFirst ? codeMargin + head : 0};
 }
 
 double Piece::margins() const
 {
-    return block->kind == Block::Kind::Code ? (isFirst + isLast) * codeMargin : 0;
+    return block->kind == Block::Kind::Code ? (isFirst + isLast) * codeMargin + head : 0;
 }
 
 double Piece::gapAfter(const Piece& before) const

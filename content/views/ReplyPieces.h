@@ -17,6 +17,7 @@ struct Piece {
 
     double top = 0;
     double height = 0;
+    double head = 0; // of code: room for its tools above a first line that reaches below them
     bool isMeasured = false; // else the height is an estimate
     std::unique_ptr<LaidText> laid;
     PieceNode* node = nullptr;

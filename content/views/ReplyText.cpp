@@ -177,6 +177,7 @@ void ReplyText::takeReply()
             if (next < old.size() && (same != places.end() || looksTheSame(old[next], piece))) {
                 piece.height = old[next].height;
                 piece.isMeasured = old[next].isMeasured;
+                piece.head = old[next].head;
                 piece.laid = std::move(old[next].laid);
                 piece.node = std::exchange(old[next].node, nullptr);
             }
@@ -371,6 +372,7 @@ void ReplyText::updateItems()
             piece.isMeasured = true;
         } else {
             code.item->setX(width() - code.item->width() - toolsMargin);
+            isMoved |= makeRoomForTools(piece, *code.item);
         }
     }
     if (isMoved)
@@ -379,6 +381,20 @@ void ReplyText::updateItems()
         if (piece.isFirst && piece.block->kind == Block::Kind::Code)
             if (QQuickItem* item = codeOf(piece).item)
                 item->setY(piece.top + (isDiff(*piece.block) && diffView_ ? 0 : toolsMargin));
+}
+
+// True if that changes its height.
+bool ReplyText::makeRoomForTools(Piece& piece, const QQuickItem& tools)
+{
+    const bool isBelow = piece.laid && piece.inset().x() + piece.laid->firstLineWidth() > tools.x();
+    const double head = isBelow ? tools.height() - 2 : 0;
+    if (!piece.laid || head == piece.head)
+        return false;
+    piece.height += head - piece.head;
+    piece.head = head;
+    if (piece.node) // what can be moved sideways is cut off at its height
+        dropped_.push_back(std::exchange(piece.node, nullptr));
+    return true;
 }
 
 // Places

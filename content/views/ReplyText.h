@@ -113,6 +113,7 @@ private:
     void layOutView();
     void layOutAnew(const Block& block);
     void updateItems();
+    bool makeRoomForTools(Piece& piece, const QQuickItem& tools);
     Piece& pieceAt(double y);
     Piece& pieceOf(const Place& place);
     const LaidText& laidOut(Piece& piece);

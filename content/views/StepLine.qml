@@ -33,12 +33,13 @@ Item {
         Behavior on color { ColorAnimation { duration: Theme.motion.hover } }
     }
     Icon {
+        id: sign
         anchors.verticalCenter: parent.verticalCenter
         name: line.icons[line.step.kind] ?? "wrench"
-        size: 14
+        size: 14 * Theme.textScale
         color: line.step.hasFailed ? Theme.danger : Theme.muted
     }
-    Label { id: verb; x: 22; anchors.verticalCenter: parent.verticalCenter; role: "lineMedium"; text: line.step.verb }
+    Label { id: verb; x: 8 + sign.size; anchors.verticalCenter: parent.verticalCenter; role: "lineMedium"; text: line.step.verb }
     Label {
         anchors { left: verb.right; leftMargin: 7; baseline: verb.baseline }
         width: Math.max(0, (end.visible ? end.x : counts.visible ? counts.x : line.width) - x - 8)

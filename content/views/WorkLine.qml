@@ -60,7 +60,7 @@ Item {
             height: parent.height
 
             Item {
-                width: 21
+                width: 8 + 13 * Theme.textScale
                 height: parent.height
                 Surface { // it breathes
                     x: 3
@@ -75,7 +75,7 @@ Item {
                     anchors.verticalCenter: parent.verticalCenter
                     visible: !line.isLive
                     name: line.hasOnlyThoughts ? "sparkle" : "check"
-                    size: 13
+                    size: 13 * Theme.textScale
                     weight: "bold"
                     color: line.hasOnlyThoughts ? Theme.muted : Theme.accent
                 }
@@ -107,7 +107,7 @@ Item {
                     x: 7
                     anchors.verticalCenter: parent.verticalCenter
                     name: line.isOpen ? "caret-down" : "caret-right"
-                    size: 10
+                    size: 10 * Theme.textScale
                     weight: "bold"
                     color: Theme.muted
                 }
