@@ -8,10 +8,11 @@ Surface {
     id: card
 
     property string text
+    property string path           // where the diff itself names no file
     property bool showsTotals: true
     property real most: 540 // pixels of lines
 
-    implicitHeight: header.height + lines.height + 1
+    implicitHeight: header.height + lines.height + 5 // the corners are round
     radius: Theme.radius.field
     color: Theme.canvas
     edge: Theme.edge
@@ -29,7 +30,7 @@ Surface {
             width: Math.max(0, (counts.visible ? counts.x : copy.x) - x - 12)
             role: "codeSmall"
             elide: Text.ElideMiddle
-            text: lines.files.length === 1 ? lines.files[0] : ""
+            text: lines.files.length === 1 ? lines.files[0] : lines.files.length ? "" : card.path
         }
         Changes {
             id: counts

@@ -329,6 +329,13 @@ void DiffText::geometryChange(const QRectF& now, const QRectF& before)
     polish();
 }
 
+void DiffText::itemChange(ItemChange change, const ItemChangeData& data)
+{
+    QQuickItem::itemChange(change, data);
+    if (change == ItemSceneChange && data.window)
+        WheelTurn::of(*data.window);
+}
+
 void DiffText::updatePolish()
 {
     if (!style_ || !diff_)
@@ -408,7 +415,7 @@ void DiffText::wheelEvent(QWheelEvent* event)
     }
     const double most = contentHeight_ - height();
     const bool canScroll = most > 0.5 && (turned.y() > 0 ? contentY_ > 0 : contentY_ < most);
-    event->setAccepted(WheelTurn::take(*this, *event, canScroll));
+    event->setAccepted(WheelTurn::of(*window()).take(*this, canScroll));
     if (event->isAccepted())
         setContentY(contentY_ - turned.y());
 }

@@ -55,6 +55,7 @@ protected:
     void updatePolish() override;
     QSGNode* updatePaintNode(QSGNode* before, UpdatePaintNodeData*) override;
     void geometryChange(const QRectF& now, const QRectF& before) override;
+    void itemChange(ItemChange change, const ItemChangeData& data) override;
     void wheelEvent(QWheelEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
 

@@ -63,6 +63,7 @@ void ReplyText::setReply(const Reply& reply)
         return;
     hasCaret_ &= reply.isBeingWritten() == reply_.isBeingWritten(); // in another text it means nothing
     reply_ = reply;
+    hovered_ = focused_ = {};
     takeReply();
     if (selection_ && selection_->owner() == key_ && !selection_->isEmpty())
         selection_->follow(reply_);
@@ -73,6 +74,7 @@ void ReplyText::setReply(const Reply& reply)
 void ReplyText::setMarkdown(const QString& markdown)
 {
     setReply(isGrowing_ ? reply_.grown(markdown.toStdString()) : Reply::read(markdown.toStdString()));
+    isFromMarkdown_ = true;
 }
 
 void ReplyText::setCode(const QString& code)
@@ -85,7 +87,7 @@ void ReplyText::setGrowing(bool isGrowing)
     if (isGrowing == isGrowing_)
         return;
     isGrowing_ = isGrowing;
-    if (!isGrowing)
+    if (!isGrowing && isFromMarkdown_)
         setReply(reply_.finished());
     update();
     Q_EMIT growingChanged();
@@ -583,18 +585,59 @@ void ReplyText::selectTo(const Place& place)
     selection_->select(key_, reply_, {std::min(anchor_.from, unit.from), std::max(anchor_.to, unit.to)});
 }
 
-std::string_view ReplyText::linkAt(QPointF point)
+// Links
+
+ReplyText::Link ReplyText::linkAt(QPointF point)
 {
     if (pieces_.empty())
         return {};
     const Piece& piece = pieceAt(point.y());
     const Run* run = piece.laid ? piece.laid->runAt(toText(piece, point)) : nullptr;
-    return run && run->looks & link ? std::string_view(piece.block->addresses[run->address]) : std::string_view();
+    if (!run || !(run->looks & link))
+        return {};
+    const auto& runs = piece.block->runs;
+    const auto same = std::ranges::find(runs, run->from, &Run::from);
+    return {piece.index, static_cast<std::size_t>(same - runs.begin())};
 }
+
+QString ReplyText::addressOf(const Link& link) const
+{
+    if (!link)
+        return {};
+    const Block& block = *reply_.blocks()[link.block];
+    return QString::fromStdString(block.addresses[block.runs[link.run].address]);
+}
+
+ReplyText::Link ReplyText::nextLink(bool isForward) const
+{
+    const Blocks& blocks = reply_.blocks();
+    const auto count = static_cast<std::ptrdiff_t>(blocks.size());
+    auto block = focused_ ? static_cast<std::ptrdiff_t>(focused_.block) : isForward ? 0 : count - 1;
+    std::ptrdiff_t run = focused_ ? static_cast<std::ptrdiff_t>(focused_.run) + (isForward ? 1 : -1) : isForward ? 0 : PTRDIFF_MAX;
+    for (; block >= 0 && block < count; block += isForward ? 1 : -1, run = isForward ? 0 : PTRDIFF_MAX) {
+        const std::vector<Run>& runs = blocks[static_cast<std::size_t>(block)]->runs;
+        for (run = std::min(run, std::ssize(runs) - 1); run >= 0 && run < std::ssize(runs); run += isForward ? 1 : -1)
+            if (runs[static_cast<std::size_t>(run)].looks & link)
+                return {static_cast<std::size_t>(block), static_cast<std::size_t>(run)};
+    }
+    return {};
+}
+
+void ReplyText::focusLink(const Link& link)
+{
+    focused_ = link;
+    if (link)
+        Q_EMIT selecting(topOf({static_cast<std::uint32_t>(link.block), reply_.blocks()[link.block]->runs[link.run].from}));
+    update();
+}
+
+// Mouse and keys
 
 void ReplyText::mousePressEvent(QMouseEvent* event)
 {
     forceActiveFocus(Qt::MouseFocusReason);
+    showsCaret_ = false;
+    focused_ = {};
     if (event->button() == Qt::RightButton) {
         Q_EMIT menuRequested(event->position().x(), event->position().y());
         return;
@@ -639,8 +682,8 @@ void ReplyText::mouseReleaseEvent(QMouseEvent* event)
     setKeepMouseGrab(false);
     if (const Range range = marked(); !range.isEmpty())
         offerSelection(textOf(range, reply_));
-    else if (const std::string_view address = linkAt(event->position()); !address.empty())
-        Q_EMIT linkActivated(QString::fromUtf8(address.data(), static_cast<qsizetype>(address.size())));
+    else if (const Link link = linkAt(event->position()))
+        Q_EMIT linkActivated(addressOf(link));
 }
 
 void ReplyText::mouseUngrabEvent()
@@ -651,12 +694,22 @@ void ReplyText::mouseUngrabEvent()
 
 void ReplyText::hoverMoveEvent(QHoverEvent* event)
 {
-    const std::string_view address = linkAt(event->position());
-    const QString link = QString::fromUtf8(address.data(), static_cast<qsizetype>(address.size()));
-    if (link == hoveredLink_)
+    const Link link = linkAt(event->position());
+    if (link == hovered_)
         return;
-    hoveredLink_ = link;
-    setCursor(link.isEmpty() ? Qt::IBeamCursor : Qt::PointingHandCursor);
+    hovered_ = link;
+    hoveredLink_ = addressOf(link);
+    setCursor(link ? Qt::PointingHandCursor : Qt::IBeamCursor);
+    update();
+    Q_EMIT hoveredLinkChanged();
+}
+
+void ReplyText::hoverLeaveEvent(QHoverEvent*)
+{
+    if (!std::exchange(hovered_, {}))
+        return;
+    hoveredLink_.clear();
+    update();
     Q_EMIT hoveredLinkChanged();
 }
 
@@ -681,59 +734,109 @@ void ReplyText::wheelEvent(QWheelEvent* event)
     update();
 }
 
+void ReplyText::focusInEvent(QFocusEvent* event)
+{
+    showsCaret_ = event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason;
+    if (showsCaret_ && !hasCaret_ && !pieces_.empty()) {
+        caret_ = placeAt({0, std::max(viewTop_, 0.0)});
+        hasCaret_ = true;
+    }
+    update();
+}
+
+void ReplyText::focusOutEvent(QFocusEvent*)
+{
+    showsCaret_ = false;
+    focused_ = {};
+    update();
+}
+
 void ReplyText::keyPressEvent(QKeyEvent* event)
 {
+    event->accept();
     if (event->matches(QKeySequence::Copy) && !marked().isEmpty())
         return selection_->copy();
     if (event->matches(QKeySequence::SelectAll))
         return selectAll();
     if (event->key() == Qt::Key_Escape && !marked().isEmpty())
         return selection_->clear();
-    if (!reply_.blocks().empty() && event->modifiers() & Qt::ShiftModifier)
-        return moveCaret(event);
-    event->ignore();
+    if ((event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) && focused_)
+        return Q_EMIT linkActivated(addressOf(focused_));
+    if (event->key() == Qt::Key_Menu || (event->key() == Qt::Key_F10 && event->modifiers() & Qt::ShiftModifier)) {
+        const QRectF caret = caretAt(caret_);
+        return Q_EMIT menuRequested(caret.left(), caret.bottom());
+    }
+    if (event->key() == Qt::Key_Tab || event->key() == Qt::Key_Backtab)
+        if (const Link link = nextLink(event->key() == Qt::Key_Tab))
+            return focusLink(link);
+    if (!moveCaret(event))
+        event->ignore();
 }
 
-// Shift and a key that moves: the end of the selection goes there.
-void ReplyText::moveCaret(QKeyEvent* event)
+// With Shift the end of the selection goes there. Without, only who came by keyboard walks through the text: for others these
+// keys scroll.
+bool ReplyText::moveCaret(QKeyEvent* event)
 {
+    using Key = QKeySequence;
+    enum class Step : std::uint8_t { Character, Word, Line, EndOfLine, End };
+    struct Move {
+        Key::StandardKey select, walk;
+        Step step;
+        bool isForward;
+    };
+    static constexpr Move moves[] = {
+        {Key::SelectNextChar, Key::MoveToNextChar, Step::Character, true},
+        {Key::SelectPreviousChar, Key::MoveToPreviousChar, Step::Character, false},
+        {Key::SelectNextWord, Key::MoveToNextWord, Step::Word, true},
+        {Key::SelectPreviousWord, Key::MoveToPreviousWord, Step::Word, false},
+        {Key::SelectNextLine, Key::MoveToNextLine, Step::Line, true},
+        {Key::SelectPreviousLine, Key::MoveToPreviousLine, Step::Line, false},
+        {Key::SelectEndOfLine, Key::MoveToEndOfLine, Step::EndOfLine, true},
+        {Key::SelectStartOfLine, Key::MoveToStartOfLine, Step::EndOfLine, false},
+        {Key::SelectEndOfDocument, Key::MoveToEndOfDocument, Step::End, true},
+        {Key::SelectStartOfDocument, Key::MoveToStartOfDocument, Step::End, false},
+    };
+    const auto move = std::ranges::find_if(moves, [&](const Move& one) {
+        return event->matches(one.select) || (showsCaret_ && event->matches(one.walk));
+    });
+    if (move == std::end(moves) || pieces_.empty())
+        return false;
     if (!hasCaret_)
         caret_ = placeAt({0, std::max(viewTop_, 0.0)});
-    if (marked().isEmpty())
-        anchor_ = {caret_, caret_};
-    unit_ = Unit::Character;
-    using Boundary = QTextBoundaryFinder;
+
+    const bool isForward = move->isForward;
     Place place = caret_;
-    Piece& piece = pieceOf(caret_);
-    const bool isWhole = isDiff(*piece.block) && diffView_;
-    const auto upOrDown = [&](double by) {
+    switch (move->step) {
+    case Step::Character: place = stepFrom(caret_, reply_, QTextBoundaryFinder::Grapheme, isForward); break;
+    case Step::Word: place = stepFrom(caret_, reply_, QTextBoundaryFinder::Word, isForward); break;
+    case Step::Line: {
         const QRectF caret = caretAt(caret_);
-        return placeAt({caret.center().x(), caret.center().y() + by * (caret.height() / 2 + style_->line() / 2)});
-    };
-    if (event->matches(QKeySequence::SelectNextChar))
-        place = stepFrom(caret_, reply_, Boundary::Grapheme, true);
-    else if (event->matches(QKeySequence::SelectPreviousChar))
-        place = stepFrom(caret_, reply_, Boundary::Grapheme, false);
-    else if (event->matches(QKeySequence::SelectNextWord))
-        place = stepFrom(caret_, reply_, Boundary::Word, true);
-    else if (event->matches(QKeySequence::SelectPreviousWord))
-        place = stepFrom(caret_, reply_, Boundary::Word, false);
-    else if (event->matches(QKeySequence::SelectNextLine))
-        place = upOrDown(1);
-    else if (event->matches(QKeySequence::SelectPreviousLine))
-        place = upOrDown(-1);
-    else if (event->matches(QKeySequence::SelectStartOfLine))
-        place.offset = isWhole ? 0 : laidOut(piece).lineStart(caret_.offset);
-    else if (event->matches(QKeySequence::SelectEndOfLine))
-        place.offset = isWhole ? sizeOf(*piece.block) : laidOut(piece).lineEnd(caret_.offset);
-    else if (event->matches(QKeySequence::SelectStartOfDocument))
-        place = {};
-    else if (event->matches(QKeySequence::SelectEndOfDocument))
-        place = wholeOf(reply_).to;
-    else
-        return event->ignore();
+        const double half = isForward ? style_->line() / 2 : -style_->line() / 2;
+        double y = caret.center().y();
+        do { // over gaps
+            y += half;
+            place = placeAt({caret.center().x(), y});
+        } while (caretAt(place).top() == caret.top() && y > 0 && y < implicitHeight());
+        break;
+    }
+    case Step::EndOfLine: {
+        Piece& piece = pieceOf(caret_);
+        if (isDiff(*piece.block) && diffView_)
+            place.offset = isForward ? sizeOf(*piece.block) : 0;
+        else
+            place.offset = isForward ? laidOut(piece).lineEnd(caret_.offset) : laidOut(piece).lineStart(caret_.offset);
+        break;
+    }
+    case Step::End: place = isForward ? wholeOf(reply_).to : Place(); break;
+    }
+    unit_ = Unit::Character;
+    if (!event->matches(move->select))
+        anchor_ = {place, place};
+    else if (marked().isEmpty())
+        anchor_ = {caret_, caret_};
     selectTo(place);
     Q_EMIT selecting(topOf(place));
+    return true;
 }
 
 // Drawing
@@ -783,6 +886,10 @@ QSGNode* ReplyText::updatePaintNode(QSGNode* before, UpdatePaintNodeData*)
 
     PieceNode::clear(cursor);
     paintEnds(cursor);
+    if (showsCaret_ && !focused_ && !pieces_.empty() && pieceOf(caret_).laid) {
+        const QRectF caret = caretAt(caret_);
+        addRectangle(cursor, this, {caret.left() - 0.5, caret.top(), 1.5, caret.height()}, style_->accent);
+    }
     if (isGrowing_ && !pieces_.empty() && pieces_.back().laid) {
         const Piece& last = pieces_.back();
         const QRectF end = last.laid->caretAt(last.part.to).translated(last.inset() + QPointF(-movedOf(last), last.top));
@@ -793,6 +900,10 @@ QSGNode* ReplyText::updatePaintNode(QSGNode* before, UpdatePaintNodeData*)
 
 void ReplyText::paintMarks(Piece& piece, const Range& range)
 {
+    const auto areaOfRun = [&](const Link& link) {
+        const Run& run = piece.block->runs[link.run];
+        return piece.laid->areaOf({std::max(run.from, piece.part.from), std::min(run.to, piece.part.to)});
+    };
     const Cell part = partOf(range, reply_, piece.index);
     const Cell shown{std::max(part.from, piece.part.from), std::min(part.to, piece.part.to)};
     const bool isInside = !range.isEmpty() && piece.index > range.from.block && piece.index < range.to.block;
@@ -802,6 +913,13 @@ void ReplyText::paintMarks(Piece& piece, const Range& range)
     if (piece.isMarked)
         for (const QRectF& area : piece.laid->areaOf(shown))
             addRectangle(piece.node->marks(), this, area, style_->selection);
+    if (hovered_.block == piece.index)
+        for (const QRectF& area : areaOfRun(hovered_))
+            addRectangle(piece.node->marks(), this, {area.left(), area.bottom() - 4, area.width(), 1}, style_->accent);
+    if (focused_.block == piece.index)
+        for (const QRectF& area : areaOfRun(focused_))
+            addRectangle(piece.node->marks(), this, area.adjusted(-2, 0, 2, 0), style_->selection, 4);
+    piece.isMarked |= hovered_.block == piece.index || focused_.block == piece.index;
 }
 
 // What reaches over several pieces: the ground of code, the rule beside a quote.

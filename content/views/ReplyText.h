@@ -94,9 +94,19 @@ protected:
     void mouseUngrabEvent() override;
     void hoverMoveEvent(QHoverEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
+    void hoverLeaveEvent(QHoverEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
 
 private:
+    struct Link { // a run of a block
+        std::size_t block = SIZE_MAX;
+        std::size_t run = 0;
+
+        explicit operator bool() const { return block != SIZE_MAX; }
+        bool operator==(const Link&) const = default;
+    };
     struct Code { // what a code block has beside its text
         std::vector<CodeToken> tokens;
         bool hasTokens = false;
@@ -123,8 +133,11 @@ private:
     Range marked() const;
     Range unitAt(const Place& place) const;
     void selectTo(const Place& place);
-    void moveCaret(QKeyEvent* event);
-    std::string_view linkAt(QPointF point);
+    bool moveCaret(QKeyEvent* event);
+    Link linkAt(QPointF point);
+    Link nextLink(bool isForward) const; // from the focused one
+    QString addressOf(const Link& link) const;
+    void focusLink(const Link& link);
     std::pair<std::size_t, std::size_t> inSight() const; // the first piece, and the one behind the last
 
     void paintMarks(Piece& piece, const Range& range);
@@ -150,12 +163,15 @@ private:
     Range anchor_;                  // where a selection began: a character, a word or a block
     Place caret_;                   // its other end
     bool hasCaret_ = false;
+    bool showsCaret_ = false;       // the person came by keyboard, and walks through the text
     Unit unit_ = Unit::Character;
     bool isDragging_ = false;
     QPointF pressed_;
     quint64 lastClick_ = 0;
     int clicks_ = 0;
+    Link hovered_, focused_;
     QString hoveredLink_;
+    bool isFromMarkdown_ = false;
 
     QQmlComponent* codeTools_ = nullptr;
     QQmlComponent* diffView_ = nullptr;

@@ -146,6 +146,23 @@ TEST_F(ReplyTextTest, OpensLinksByClickButNotAfterADrag)
     EXPECT_EQ(opened, QStringList("https://example.org"));
 }
 
+TEST_F(ReplyTextTest, WorksWithoutAMouse)
+{
+    QStringList opened;
+    QObject::connect(&reply, &ReplyText::linkActivated, [&](const QString& address) { opened.push_back(address); });
+    reply.forceActiveFocus(Qt::TabFocusReason);
+    press(QKeySequence::MoveToNextWord);
+    press(QKeySequence::MoveToNextWord);
+    press(QKeySequence::SelectNextWord);
+    EXPECT_EQ(selected(), "first");
+    press(QKeySequence::MoveToNextLine);
+    press(QKeySequence::SelectNextLine);
+    EXPECT_EQ(selected().count('\n'), 1) << selected().toStdString();
+    QTest::keyClick(&window, Qt::Key_Tab);
+    QTest::keyClick(&window, Qt::Key_Return);
+    EXPECT_EQ(opened, QStringList("https://example.org"));
+}
+
 TEST_F(ReplyTextTest, KnowsWhereALineStandsThoughWhatIsAboveWasNeverLaidOut)
 {
     std::string text;

@@ -10,8 +10,16 @@ import Korvo.Models
 // `TextSelection { id: words }` stands once for all replies of a view, so that one part of one of them is selected. Where the
 // reply is scrolled, `viewTop` and `viewBottom` say what of it is in sight.
 ReplyText {
+    id: view
+
+    property string time // when it was said, for the menu
+
     style: ReplyLook
     codeTools: Component { CodeTools {} }
     diffView: Component { DiffCard {} }
     onLinkActivated: address => Qt.openUrlExternally(address)
+    onMenuRequested: (x, y) => menu.createObject(view, {at: Qt.point(x, y), owner: view, message: markdown, time: time,
+                                                        selected: selection && selection.owner === key ? selection.text : ""})
+
+    Component { id: menu; CopyMenu {} }
 }

@@ -71,7 +71,7 @@ Column {
             }
         }
     }
-    DiffCard { width: parent.width; visible: text; showsTotals: false; text: details.page.diff }
+    DiffCard { width: parent.width; visible: text; showsTotals: false; path: details.page.target; text: details.page.diff }
     ReplyView {
         width: parent.width
         visible: code

@@ -16,6 +16,7 @@ Item {
     function open(stepLine) {
         if (row === stepLine)
             return close()
+        parent = stepLine.Window.contentItem // over all of the window
         row = stepLine
         page.forceActiveFocus()
         place()
@@ -32,7 +33,6 @@ Item {
         page.y = Math.max(12, Math.min(at.y + row.height / 2 - page.height / 3, height - page.height - 12))
     }
 
-    parent: Window.contentItem
     anchors.fill: parent
     z: 100
     visible: isOpen

@@ -10,16 +10,17 @@ constexpr quint64 pause = 250; // milliseconds without the wheel: the next turn 
 
 } // namespace
 
-bool WheelTurn::take(QQuickItem& item, const QWheelEvent&, bool canBegin)
+WheelTurn& WheelTurn::of(QQuickWindow& window)
 {
-    QQuickWindow* window = item.window();
-    auto* turn = window->findChild<WheelTurn*>({}, Qt::FindDirectChildrenOnly);
-    if (!turn)
-        turn = new WheelTurn(window);
-    if (turn->isNew_ && canBegin)
-        turn->owner_ = &item;
-    turn->isNew_ = false;
-    return turn->owner_ == &item;
+    auto* turn = window.findChild<WheelTurn*>({}, Qt::FindDirectChildrenOnly);
+    return turn ? *turn : *new WheelTurn(&window);
+}
+
+bool WheelTurn::take(QQuickItem& item, bool canBegin)
+{
+    if (std::exchange(isNew_, false) && canBegin)
+        owner_ = &item;
+    return owner_ == &item;
 }
 
 bool WheelTurn::eventFilter(QObject*, QEvent* event)

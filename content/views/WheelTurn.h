@@ -8,10 +8,13 @@ namespace korvo::content {
 // One turn of the wheel belongs to whoever it began with. What slides under the pointer meanwhile must not catch it, and what
 // comes to its end must not pass it on.
 //
-//     void wheelEvent(QWheelEvent* event) { event->setAccepted(WheelTurn::take(*this, *event, canScroll)); … }
+//     void wheelEvent(QWheelEvent* event) { event->setAccepted(WheelTurn::of(*window()).take(*this, canScroll)); … }
 class WheelTurn : public QObject {
+    Q_OBJECT
+
 public:
-    static bool take(QQuickItem& item, const QWheelEvent& event, bool canBegin);
+    static WheelTurn& of(QQuickWindow& window); // from then on it knows where a turn begins
+    bool take(QQuickItem& item, bool canBegin);
 
 private:
     explicit WheelTurn(QObject* window) : QObject(window) { window->installEventFilter(this); }
