@@ -204,21 +204,20 @@ Outcome readSigned(const Input& input, std::int64_t least, std::int64_t most, st
     return {};
 }
 
-Outcome readEnumeration(const Input& input, const EnumerationTable& table, std::int64_t& into)
+Result<std::optional<std::int64_t>> readEnumeration(const Input& input, const EnumerationTable& table)
 {
     const bool numbers = has(input.accept, Accept::EnumerationNumbers);
     const bool isNumber = numbers && TRY(input.reader.peek()) == Token::Number;
     const std::string_view text = isNumber ? TRY(input.reader.number()).text : TRY(input.reader.string());
-    if (const auto named = table.numberNamed(text)) {
-        into = *named;
-        return {};
-    }
+    if (const auto named = table.numberNamed(text))
+        return named;
     std::int64_t number = 0;
     const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
-    if (!numbers || error != std::errc() || end != text.end() || text == "-0" || !table.has(number))
-        return Error::InvalidEnumTag;
-    into = number;
-    return {};
+    if (numbers && error == std::errc() && end == text.end() && text != "-0" && table.has(number))
+        return number;
+    if (has(input.accept, Accept::UnknownWords) && !isNumber)
+        return std::optional<std::int64_t>();
+    return Error::InvalidEnumTag;
 }
 
 Outcome readFixedText(const Input& input, std::span<char> into)

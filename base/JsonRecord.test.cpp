@@ -216,6 +216,10 @@ TEST(JsonRecord, ReadersCanBeToldToTakeMore)
     EXPECT_EQ(rotation->fence, "hi\xff");
     EXPECT_TRUE(json::toText(*rotation)->ends_with(R"("fence":[104,105,255]})")) << "as it came";
 
+    const std::string later = rotationWith(R"("phase":"later")");
+    EXPECT_EQ(json::read<Rotation>(later, arena, {.accept = Accept::UnknownWords})->phase, Rotation().phase);
+    EXPECT_EQ(json::read<Rotation>(later, arena).error(), Error::InvalidEnumTag);
+
     const std::string twice = rotationWith("") + "{}";
     const json::ReadOptions named{.somethingLeft = Error::UnexpectedToken};
     EXPECT_EQ(json::read<Rotation>(twice, arena, named).error(), Error::UnexpectedToken);

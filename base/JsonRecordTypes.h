@@ -42,7 +42,8 @@ Outcome readObject(const Input& input, const RecordShape& shape, void* record);
 Outcome readWhole(std::string_view text, Arena& arena, const ReadOptions& options, ReadValue read, void* into);
 Outcome readUnsigned(const Input& input, std::uint64_t most, std::uint64_t& into);
 Outcome readSigned(const Input& input, std::int64_t least, std::int64_t most, std::int64_t& into);
-Outcome readEnumeration(const Input& input, const EnumerationTable& table, std::int64_t& into);
+// The value's number; none for an unknown word that is let through.
+Result<std::optional<std::int64_t>> readEnumeration(const Input& input, const EnumerationTable& table);
 Outcome readFixedText(const Input& input, std::span<char> into);
 Outcome readHexText(const Input& input, MutableBytes into);
 void writeHexText(Writer& writer, Bytes bytes);
@@ -146,9 +147,19 @@ Outcome readJson(const Input& input, Type& into)
 template <NamedEnumeration Enum>
 Outcome readJson(const Input& input, Enum& into)
 {
-    std::int64_t number;
-    TRY(detail::readEnumeration(input, enumerationTable<Enum>(), number));
-    into = static_cast<Enum>(number);
+    if (const auto number = TRY(detail::readEnumeration(input, enumerationTable<Enum>())))
+        into = static_cast<Enum>(*number);
+    return {};
+}
+
+template <NamedEnumeration Enum>
+Outcome readJson(const Input& input, std::optional<Enum>& into)
+{
+    into.reset();
+    if (TRY(input.reader.takeNull()))
+        return {};
+    if (const auto number = TRY(detail::readEnumeration(input, enumerationTable<Enum>())))
+        into = static_cast<Enum>(*number);
     return {};
 }
 

@@ -33,6 +33,7 @@ enum class Accept : std::uint8_t {
     NumbersAsText = 4,      // "12" for 12
     BytesAsText = 8,        // [104, 105] for "hi": how text travels that isn't UTF-8
     NullAsAbsent = 16,      // for every optional member; without it only for a std::optional
+    UnknownWords = 32,      // an enumeration's value that isn't known stays what the record's type gives it
 };
 
 constexpr Accept operator|(Accept one, Accept other)

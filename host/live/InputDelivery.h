@@ -1,10 +1,10 @@
 #pragma once
 
 #include "core/SessionTarget.h"
+#include "core/protocol/Method.h"
+#include "core/protocol/TransferMembers.h"
 #include "host/request/Call.h"
 #include "host/request/Command.h"
-#include "host/request/Method.h"
-#include "host/request/TransferMembers.h"
 #include "host/store/Durability.h"
 
 #include <string>

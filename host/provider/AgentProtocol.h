@@ -1,9 +1,9 @@
 #pragma once
 
+#include "core/protocol/SessionMembers.h"
 #include "host/provider/LineTranslator.h"
 #include "host/provider/RequestIds.h"
 #include "host/provider/programs/LaunchArguments.h"
-#include "host/request/SessionMembers.h"
 
 #include <string>
 
@@ -17,6 +17,8 @@ class RandomSource;
 //
 //     const std::string line = TRY(session.runtime.protocol().interrupt(address, command));
 namespace korvo::host {
+
+using namespace protocol;
 
 struct LineHead;
 

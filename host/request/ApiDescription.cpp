@@ -1,7 +1,7 @@
 #include "host/request/ApiDescription.h"
 
-#include "host/request/HostRequest.h"
-#include "host/request/MethodNames.h"
+#include "core/protocol/HostRequest.h"
+#include "core/protocol/MethodNames.h"
 #include "host/request/PublishedSchemas.h"
 #include "host/request/Reply.h"
 

@@ -2,16 +2,21 @@
 
 #include "base/Arena.h"
 #include "base/Identifier.h"
-#include "host/request/ErrorDetail.h"
+#include "core/protocol/ErrorDetail.h"
 
 #include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <string_view>
 
+namespace korvo::protocol {
+struct HostRequest;
+}
+
 namespace korvo::host {
 
-struct HostRequest;
+using namespace protocol;
+
 struct Requester;
 
 using Correlation = Identifier<struct CorrelationTag, 16>;

@@ -2,9 +2,9 @@
 
 #include "base/Record.h"
 #include "core/SessionTarget.h"
+#include "core/protocol/Method.h"
+#include "core/protocol/Receipt.h"
 #include "host/request/Call.h"
-#include "host/request/Method.h"
-#include "host/request/SessionReference.h"
 
 #include <string>
 
@@ -14,23 +14,6 @@
 namespace korvo::host {
 
 class Store;
-
-enum class CommandState : std::uint8_t {
-    Pending,
-    Dispatched, // the effect was carried out
-    Failed,     // it was not
-    Partial,    // a part of the input reached the agent
-    Uncertain   // nobody can know
-};
-
-constexpr auto names(Enumeration<CommandState>)
-{
-    return enumeration<CommandState>({{"pending", CommandState::Pending},
-                                      {"dispatched", CommandState::Dispatched},
-                                      {"failed", CommandState::Failed},
-                                      {"partial", CommandState::Partial},
-                                      {"uncertain", CommandState::Uncertain}});
-}
 
 // SHA-256 of the request's canonical text (HostRequest.h).
 using CommandDigest = std::array<Byte, 32>;

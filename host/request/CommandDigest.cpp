@@ -2,7 +2,7 @@
 
 #include "base/Arena.h"
 #include "base/Hash.h"
-#include "host/request/HostRequest.h"
+#include "core/protocol/HostRequest.h"
 #include "host/request/StoredAsset.h"
 
 namespace korvo::host {

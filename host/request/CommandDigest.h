@@ -2,9 +2,11 @@
 
 #include "host/request/Command.h"
 
-namespace korvo::host {
-
+namespace korvo::protocol {
 struct HostRequest;
+}
+
+namespace korvo::host {
 
 // Tells commands apart: equal for the same request sent again, whatever its own id, and different for any other. A
 // message with attachments counts by its text and the files themselves. `InvalidTarget`, `WrongHost`, `AssetLimit` or

@@ -1,10 +1,9 @@
 #include "host/request/CommandJournal.h"
 
+#include "core/protocol/HostRequest.h"
 #include "host/request/CommandDetails.h"
 #include "host/request/CommandDigest.h"
-#include "host/request/HostRequest.h"
 #include "host/request/Reply.h"
-#include "host/request/SessionRecords.h"
 #include "host/request/StoredAsset.h"
 #include "host/store/Meta.h"
 
@@ -14,35 +13,6 @@ namespace {
 constexpr Sql selectCommand =
     "SELECT digest,session,incarnation,state,bytes_written,correlation,asset,op FROM commands WHERE id=?";
 constexpr Sql selectResult = "SELECT result FROM admin_results WHERE command=?";
-
-struct Receipt {
-    std::string_view command;
-    std::string_view state;
-    std::int64_t bytesWritten;
-    std::string_view correlation;
-    std::optional<SessionReference> target;
-    std::optional<AssetDescriptor> asset;
-    std::optional<AssetState> assetState;
-    std::optional<std::uint64_t> offset;
-    std::optional<json::Raw> ship;
-    std::optional<json::Raw> fleet;
-    std::optional<SessionOrigin> accountFailover;
-    std::optional<LoginFailure> accountFailure;
-    std::optional<std::string_view> executable;
-    std::optional<LaunchFailure> failure;
-};
-
-constexpr auto members(Record<Receipt>)
-{
-    return record(required("command_id", &Receipt::command), required("state", &Receipt::state),
-                  required("bytes_written", &Receipt::bytesWritten), required("correlation", &Receipt::correlation),
-                  optional("target", &Receipt::target), optional("asset", &Receipt::asset),
-                  optional("asset_state", &Receipt::assetState), optional("offset", &Receipt::offset),
-                  optional("ship", &Receipt::ship), optional("fleet", &Receipt::fleet),
-                  optional("account_failover", &Receipt::accountFailover),
-                  optional("account_failure", &Receipt::accountFailure), optional("executable", &Receipt::executable),
-                  optional("failure", &Receipt::failure));
-}
 
 // Gathers what a receipt tells, of which each kind of command has its own part.
 class ReceiptReader {

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "base/Result.h"
+#include "core/protocol/Method.h"
 #include "host/process/Workers.h"
 #include "host/request/Call.h"
-#include "host/request/Method.h"
 
 namespace korvo::host {
 

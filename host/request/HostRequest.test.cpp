@@ -1,4 +1,4 @@
-#include "host/request/HostRequest.h"
+#include "core/protocol/HostRequest.h"
 
 #include "base/JsonRecord.h"
 #include "host/request/RequestReader.h"

@@ -1,7 +1,7 @@
 #include "host/request/MisplacedMember.h"
 
 #include "base/Text.h"
-#include "host/request/HostRequest.h"
+#include "core/protocol/HostRequest.h"
 
 namespace korvo::host {
 namespace {

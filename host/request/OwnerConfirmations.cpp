@@ -1,7 +1,7 @@
 #include "host/request/OwnerConfirmations.h"
 
+#include "core/protocol/ErrorDetail.h"
 #include "host/platform/Ancestry.h"
-#include "host/request/ErrorDetail.h"
 #include "host/request/Requester.h"
 
 #include <algorithm>

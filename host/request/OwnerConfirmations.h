@@ -1,17 +1,20 @@
 #pragma once
 
+#include "core/protocol/OwnerConfirmation.h"
 #include "host/platform/Processes.h"
 #include "host/request/Command.h"
-#include "host/request/SessionMembers.h"
 
 #include <functional>
 #include <vector>
 
 // Requests that only the owner can let through wait here for the owner's word. Whoever asked sends the same request
 // again under the same confirmation id; once it is confirmed, it passes once.
+namespace korvo::protocol {
+struct ErrorDetail;
+}
+
 namespace korvo::host {
 
-struct ErrorDetail;
 struct Requester;
 
 // Whom a confirmation belongs to: a local process and those that it stands below, or a device.
@@ -29,7 +32,7 @@ struct ConfirmationRequester {
 std::optional<ConfirmationRequester> findConfirmationRequester(const Requester& requester);
 
 struct OwnerConfirmation {
-    enum class State : std::uint8_t { Pending, Confirmed, Declined, Used };
+    using State = ConfirmationState;
 
     std::string id; // 32 hexadecimal digits, which the requester has chosen
     CommandDigest request{};
@@ -45,13 +48,6 @@ struct OwnerConfirmation {
     bool isOpen(std::int64_t now) const { return state <= State::Confirmed && now < deadline; }
     bool isUndecided(std::int64_t now) const { return state == State::Pending && now < deadline; }
 };
-
-constexpr auto names(Enumeration<OwnerConfirmation::State>)
-{
-    using enum OwnerConfirmation::State;
-    return enumeration<OwnerConfirmation::State>(
-        {{"pending", Pending}, {"confirmed", Confirmed}, {"declined", Declined}, {"used", Used}});
-}
 
 bool isConfirmationId(std::string_view text);
 

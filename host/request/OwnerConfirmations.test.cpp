@@ -1,6 +1,6 @@
 #include "host/request/OwnerConfirmations.h"
 
-#include "host/request/ErrorDetail.h"
+#include "core/protocol/ErrorDetail.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>

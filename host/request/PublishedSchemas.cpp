@@ -1,6 +1,6 @@
 #include "host/request/PublishedSchemas.h"
 
-#include "host/request/HostRequestMembers.h"
+#include "core/protocol/HostRequestMembers.h"
 
 namespace korvo::host {
 

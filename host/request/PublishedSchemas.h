@@ -1,11 +1,13 @@
 #pragma once
 
+#include "core/protocol/Method.h"
 #include "host/request/JsonSchema.h"
-#include "host/request/Method.h"
 
 // What clients are told about each method's request and result. Some methods have a request schema of their own; the
 // others share that of the whole record, which can't say what a single one of them needs.
 namespace korvo::host {
+
+using namespace protocol;
 
 enum class SchemaKind : std::uint8_t { OwnWithResult, OwnOfContacts, Shared };
 

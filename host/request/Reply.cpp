@@ -1,6 +1,7 @@
 #include "host/request/Reply.h"
 
-#include "host/request/HostRequest.h"
+#include "core/protocol/HostRequest.h"
+#include "core/protocol/ReplyHead.h"
 
 namespace korvo::host {
 namespace {
@@ -26,19 +27,15 @@ Result<Answer> Reply::finish()
 Result<std::string_view> writeErrorReply(Arena& arena, std::string_view id, Error error, bool notDispatched,
                                          const ErrorDetail& detail)
 {
-    json::Writer writer(arena, limited({}));
-    writer.beginObject().member("id", id).member("ok", false).member("error", errorName(error));
-    writer.member("not_dispatched", notDispatched);
+    ReplyHead head{.id = id, .error = errorName(error), .notDispatched = notDispatched};
     if (!detail.isEmpty())
-        writer.member("detail", detail);
-    return writer.endObject().finish();
+        head.detail = detail;
+    return stringifyJsonLimited(arena, head, {}, largestReply);
 }
 
 Result<std::string_view> writeErrorReply(Arena& arena, std::optional<std::string_view> id, Error error)
 {
-    json::Writer writer(arena, limited({}));
-    writer.beginObject().member("id", id).member("ok", false).member("error", errorName(error));
-    return writer.endObject().finish();
+    return stringifyJsonLimited(arena, ReplyHead{.id = id, .error = errorName(error)}, {}, largestReply);
 }
 
 } // namespace korvo::host

@@ -1,12 +1,12 @@
 #pragma once
 
 #include "base/JsonRecord.h"
+#include "core/protocol/Sizes.h"
 #include "host/request/Call.h"
 
-// How requests are answered: JSON in the call's arena that begins with the request's id and whether it succeeded.
+// How requests are answered: JSON in the call's arena that begins with the request's id and whether it succeeded. One
+// beyond `largestReply` is `ResponseTooLarge`.
 namespace korvo::host {
-
-inline constexpr std::size_t largestReply = 2'101'248; // beyond it: `ResponseTooLarge`
 
 // The answer to a request that succeeded.
 //

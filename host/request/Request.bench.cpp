@@ -1,6 +1,6 @@
 #include "base/JsonRecord.h"
+#include "core/protocol/HostRequest.h"
 #include "host/request/ApiDescription.h"
-#include "host/request/HostRequest.h"
 #include "host/request/Reply.h"
 #include "host/request/RequestReader.h"
 #include "host/request/Requester.h"

@@ -1,6 +1,6 @@
 #include "base/JsonRecord.h"
 #include "base/Text.h"
-#include "host/request/HostRequest.h"
+#include "core/protocol/HostRequest.h"
 #include "host/request/RequestReader.h"
 
 #include <cstdlib>

@@ -2,7 +2,7 @@
 
 #include "base/JsonRecord.h"
 #include "base/Text.h"
-#include "host/request/HostRequestMembers.h"
+#include "core/protocol/HostRequestMembers.h"
 #include "host/request/MisplacedMember.h"
 #include "host/request/Reply.h"
 

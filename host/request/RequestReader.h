@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/Result.h"
+#include "core/protocol/Sizes.h"
 
 #include <string_view>
 
@@ -14,11 +15,13 @@ struct Fault;
 // From the bytes of a request to its record, in one pass. Numbers, enumerations and texts have several spellings;
 // beyond that nothing is let through: no unknown or repeated member, no value out of its range, nothing behind the
 // request.
+namespace korvo::protocol {
+struct HostRequest;
+}
+
 namespace korvo::host {
 
-struct HostRequest;
-
-inline constexpr std::size_t largestRequest = 2'097'152;
+using namespace protocol;
 
 // The request, checked for all that can be told without knowing the host: its id, and the members that only some
 // methods take. It lies in the arena, its texts in the payload or the arena. The error is for logs; clients get what

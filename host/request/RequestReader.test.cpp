@@ -1,7 +1,7 @@
 #include "host/request/RequestReader.h"
 
 #include "base/JsonRecord.h"
-#include "host/request/HostRequest.h"
+#include "core/protocol/HostRequest.h"
 
 #include <gtest/gtest.h>
 

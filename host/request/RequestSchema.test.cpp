@@ -1,5 +1,5 @@
+#include "core/protocol/HostRequest.h"
 #include "host/request/ApiDescription.h"
-#include "host/request/HostRequest.h"
 #include "host/request/PublishedSchemas.h"
 #include "host/request/Reply.h"
 #include "host/request/RequestReader.h"

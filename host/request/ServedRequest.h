@@ -1,7 +1,7 @@
 #pragma once
 
+#include "core/protocol/Method.h"
 #include "host/request/Call.h"
-#include "host/request/Method.h"
 
 #include <optional>
 

@@ -1,8 +1,10 @@
 #pragma once
 
-#include "host/request/Method.h"
+#include "core/protocol/Method.h"
 
 namespace korvo::host {
+
+using namespace protocol;
 
 // How far a session is, as far as requests have to wait for it.
 struct SessionProgress {

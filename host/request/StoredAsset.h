@@ -2,7 +2,7 @@
 
 #include "base/Record.h"
 #include "core/assets/AssetDescriptor.h"
-#include "host/request/TransferMembers.h"
+#include "core/protocol/Receipt.h"
 
 // What the store knows of an attachment while it is being received and after.
 namespace korvo {
@@ -11,15 +11,9 @@ class Arena;
 
 namespace korvo::host {
 
+using namespace protocol;
+
 class Store;
-
-enum class AssetState : std::uint8_t { Uploading, Ready, Failed };
-
-constexpr auto names(Enumeration<AssetState>)
-{
-    return enumeration<AssetState>(
-        {{"uploading", AssetState::Uploading}, {"ready", AssetState::Ready}, {"failed", AssetState::Failed}});
-}
 
 // Texts lie in the arena.
 struct StoredAsset {

@@ -1,6 +1,7 @@
 #include "base/JsonRecord.h"
+#include "core/protocol/SessionParts.h"
 #include "host/request/AccountRecords.h"
-#include "host/request/SessionRecords.h"
+#include "host/request/CommandDetails.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,11 @@
 #pragma once
 
+#include "core/protocol/SessionMembers.h"
 #include "host/request/RemoteDevice.h"
-#include "host/request/SessionMembers.h"
 
 namespace korvo::host {
+
+using namespace protocol;
 
 class Store;
 

@@ -1,11 +1,13 @@
 #pragma once
 
-#include "host/request/SessionMembers.h"
+#include "core/protocol/SessionMembers.h"
 
 #include <string>
 
 // The folder that a session has to itself, beside the project that it was made from.
 namespace korvo::host {
+
+using namespace protocol;
 
 class Store;
 

@@ -2,8 +2,8 @@
 
 #include "base/LatencyHistogram.h"
 #include "base/Secret.h"
+#include "core/protocol/HostRequest.h"
 #include "host/request/HostEvent.h"
-#include "host/request/HostRequest.h"
 #include "host/request/Reply.h"
 #include "host/request/RequestReader.h"
 #include "host/request/figures/ServiceFigures.h"

@@ -15,13 +15,16 @@ namespace korvo {
 struct LatencyHistogram;
 }
 
+namespace korvo::protocol {
+struct HostRequest;
+}
+
 namespace korvo::host {
 
 class Dispatcher;
 class Durability;
 class Followers;
 struct ConnectionFigures;
-struct HostRequest;
 
 // What a client's requests need; all of it outlives the client.
 struct ClientServices {

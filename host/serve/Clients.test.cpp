@@ -1,10 +1,10 @@
 #include "host/serve/Clients.h"
 
-#include "core/testing/LocalClient.h"
 #include "base/testing/SettableClock.h"
 #include "base/testing/TemporaryFolder.h"
+#include "core/protocol/HostRequest.h"
+#include "core/testing/LocalClient.h"
 #include "host/platform/Sockets.h"
-#include "host/request/HostRequest.h"
 #include "host/request/Reply.h"
 #include "host/request/RequestReader.h"
 #include "host/serve/Dispatcher.h"

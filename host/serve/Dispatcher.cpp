@@ -1,6 +1,6 @@
 #include "host/serve/Dispatcher.h"
 
-#include "host/request/HostRequest.h"
+#include "core/protocol/HostRequest.h"
 #include "host/request/Reply.h"
 
 namespace korvo::host {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "base/Clock.h"
+#include "core/protocol/Method.h"
 #include "host/request/Call.h"
-#include "host/request/Method.h"
 #include "host/request/ServedRequest.h"
 
 #include <array>

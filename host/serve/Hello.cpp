@@ -2,8 +2,9 @@
 
 #include "core/Envelope.h"
 #include "core/decisions/HelloRules.h"
+#include "core/protocol/HelloReply.h"
+#include "core/protocol/HostRequest.h"
 #include "host/platform/Release.h"
-#include "host/request/HostRequest.h"
 #include "host/request/Reply.h"
 #include "host/request/RequestReader.h"
 
@@ -50,54 +51,6 @@ constexpr auto capabilities = std::to_array<std::string_view>({
 
 // Services that need a relay.
 constexpr auto unavailable = std::to_array<std::string_view>({"relay", "push", "voice"});
-
-struct Negotiation {
-    std::uint16_t protocol = protocolVersion;
-    VersionRange supported{protocolVersion, protocolVersion};
-    std::uint8_t envelopeVersion = 1;
-    std::uint16_t terminalFrameVersion;
-    std::string_view encoding = "json_control_binary_terminal";
-    std::size_t largestRequest = host::largestRequest;
-    std::size_t largestEnvelope = core::maximumEnvelopePayload;
-    std::uint16_t terminalColumns = 500;
-    std::uint16_t terminalRows = 300;
-};
-
-constexpr auto members(Record<Negotiation>)
-{
-    return record(required("protocol", &Negotiation::protocol), required("supported", &Negotiation::supported),
-                  required("envelope_version", &Negotiation::envelopeVersion),
-                  required("terminal_frame_version", &Negotiation::terminalFrameVersion),
-                  required("encoding", &Negotiation::encoding), required("max_request_bytes", &Negotiation::largestRequest),
-                  required("max_envelope_bytes", &Negotiation::largestEnvelope),
-                  required("max_terminal_columns", &Negotiation::terminalColumns),
-                  required("max_terminal_rows", &Negotiation::terminalRows));
-}
-
-struct HelloReply {
-    std::uint16_t protocol = protocolVersion;
-    Negotiation negotiated;
-    std::int64_t now;
-    std::string_view host;
-    std::string_view name;
-    std::string_view version = hostVersion;
-    std::uint32_t build = hostBuild;
-    std::uint32_t release = releaseProtocol;
-    std::optional<std::int64_t> resetAt;
-    std::optional<std::string_view> replaces;
-    std::span<const std::string_view> capabilities;
-    std::span<const std::string_view> unavailable;
-};
-
-constexpr auto members(Record<HelloReply>)
-{
-    return record(required("protocol", &HelloReply::protocol), required("negotiated", &HelloReply::negotiated),
-                  required("now", &HelloReply::now), required("host", &HelloReply::host),
-                  required("host_name", &HelloReply::name), required("version", &HelloReply::version),
-                  required("host_build", &HelloReply::build), required("release_protocol", &HelloReply::release),
-                  optional("reset_at", &HelloReply::resetAt), optional("replaces", &HelloReply::replaces),
-                  required("capabilities", &HelloReply::capabilities), required("unavailable", &HelloReply::unavailable));
-}
 
 bool contains(std::span<const std::string_view> names, std::string_view name)
 {
@@ -155,6 +108,9 @@ Result<Answer> replyHello(Call& call, const HostGreeting& greeting)
                             .now = call.now.seconds(),
                             .host = greeting.host,
                             .name = greeting.name,
+                            .version = hostVersion,
+                            .build = hostBuild,
+                            .release = releaseProtocol,
                             .resetAt = greeting.resetAt,
                             .replaces = greeting.replaces,
                             .capabilities = capabilities,

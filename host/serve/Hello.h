@@ -7,9 +7,11 @@
 #include <string>
 #include <string_view>
 
-namespace korvo::host {
-
+namespace korvo::protocol {
 struct Compatibility;
+}
+
+namespace korvo::host {
 
 // What client and host have agreed upon.
 struct Negotiated {

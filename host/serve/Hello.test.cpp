@@ -1,6 +1,6 @@
 #include "host/serve/Hello.h"
 
-#include "host/request/HostRequest.h"
+#include "core/protocol/HostRequest.h"
 
 #include <gtest/gtest.h>
 

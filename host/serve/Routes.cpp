@@ -1,6 +1,6 @@
+#include "core/protocol/HostRequest.h"
 #include "host/request/ApiDescription.h"
 #include "host/request/HostEvent.h"
-#include "host/request/HostRequest.h"
 #include "host/request/HostSettings.h"
 #include "host/serve/Daemon.h"
 #include "host/session/AgentToken.h"

@@ -1,7 +1,7 @@
 #include "host/serve/RunningSessions.h"
 
+#include "core/protocol/HostRequest.h"
 #include "host/platform/Resources.h"
-#include "host/request/HostRequest.h"
 #include "host/serve/Dispatcher.h"
 #include "host/store/HostStore.h"
 #include "host/view/follow/Followers.h"

@@ -3,7 +3,7 @@
 #include "core/channel/ChannelMessage.h"
 #include "core/channel/DirectChunks.h"
 #include "core/channel/EndToEndChannel.h"
-#include "host/request/HostRequest.h"
+#include "core/protocol/HostRequest.h"
 #include "host/request/Reply.h"
 #include "host/request/RequestReader.h"
 #include "host/serve/Client.h"

@@ -1,10 +1,10 @@
 #include "host/session/Access.h"
 
 #include "base/Hash.h"
+#include "core/protocol/HostRequest.h"
 #include "host/platform/Ancestry.h"
 #include "host/platform/Peers.h"
 #include "host/request/CommandDigest.h"
-#include "host/request/HostRequest.h"
 #include "host/request/OwnerConfirmations.h"
 #include "host/request/TrustedDevices.h"
 #include "host/session/OwnerPhrase.h"

@@ -1,6 +1,6 @@
 #include "host/session/Access.h"
 
-#include "host/request/HostRequest.h"
+#include "core/protocol/HostRequest.h"
 #include "host/request/OwnerConfirmations.h"
 #include "host/request/TrustedDevices.h"
 #include "host/request/testing/TestCall.h"

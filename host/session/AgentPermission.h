@@ -2,6 +2,7 @@
 
 #include "base/Identifier.h"
 #include "base/Record.h"
+#include "core/protocol/SessionParts.h"
 
 // How freely a session's agent may act, and how a switch to another mode stands.
 namespace korvo {
@@ -10,28 +11,9 @@ class Arena;
 
 namespace korvo::host {
 
+using namespace protocol;
+
 class Store;
-
-enum class PermissionPhase : std::uint8_t {
-    Launched, // as it was started
-    Awaiting, // the agent was told to switch and hasn't answered
-    Applied,
-    NextTurn, // the agent will be told with its next turn
-    Refused,
-    Uncertain, // nobody knows in which of the two it runs
-    Reported   // the agent changed it by itself
-};
-
-constexpr auto names(Enumeration<PermissionPhase>)
-{
-    return enumeration<PermissionPhase>({{"launched", PermissionPhase::Launched},
-                                         {"awaiting", PermissionPhase::Awaiting},
-                                         {"applied", PermissionPhase::Applied},
-                                         {"next_turn", PermissionPhase::NextTurn},
-                                         {"refused", PermissionPhase::Refused},
-                                         {"uncertain", PermissionPhase::Uncertain},
-                                         {"reported", PermissionPhase::Reported}});
-}
 
 struct AgentPermission {
     using Text = std::optional<std::string_view>;

@@ -1,7 +1,7 @@
 #include "host/session/AgentToken.h"
 
 #include "base/Hash.h"
-#include "host/request/HostRequest.h"
+#include "core/protocol/HostRequest.h"
 #include "host/request/Requester.h"
 #include "host/store/Store.h"
 

@@ -2,10 +2,10 @@
 
 #include "base/Hash.h"
 #include "base/JsonRecord.h"
+#include "core/protocol/HostRequest.h"
 #include "host/request/AdministrationSummary.h"
 #include "host/request/ComputerName.h"
 #include "host/request/DisplayText.h"
-#include "host/request/HostRequest.h"
 #include "host/request/HostSettings.h"
 #include "host/request/Requester.h"
 #include "host/request/TrustedDevices.h"

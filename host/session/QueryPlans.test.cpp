@@ -1,5 +1,5 @@
 #include "base/Arena.h"
-#include "host/request/ErrorDetail.h"
+#include "core/protocol/ErrorDetail.h"
 #include "host/session/QueuedTasks.h"
 #include "host/session/Reservations.h"
 #include "host/session/RuntimeSync.h"

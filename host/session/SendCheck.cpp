@@ -1,6 +1,6 @@
 #include "host/session/SendCheck.h"
 
-#include "host/request/ErrorDetail.h"
+#include "core/protocol/ErrorDetail.h"
 #include "host/request/GrantDecisions.h"
 #include "host/session/QueuedTasks.h"
 #include "host/store/Store.h"

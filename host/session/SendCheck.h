@@ -9,10 +9,15 @@
 
 // Whether one agent may write to another session: the grants that its owner gave decide, and each verdict that kept a
 // message back is noted down.
+namespace korvo::protocol {
+struct ErrorDetail;
+}
+
 namespace korvo::host {
 
+using namespace protocol;
+
 class Store;
-struct ErrorDetail;
 struct QueuedTask;
 
 enum class GrantOutcome : std::uint8_t { Held, Approved, Refused, Covered };

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/request/SessionMembers.h"
+#include "core/protocol/SessionMembers.h"
 #include "host/request/WorkspaceRecord.h"
 
 #include "core/SessionTarget.h"

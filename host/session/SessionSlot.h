@@ -1,8 +1,8 @@
 #pragma once
 
 #include "core/SessionTarget.h"
+#include "core/protocol/SessionMembers.h"
 #include "host/request/Call.h"
-#include "host/request/SessionMembers.h"
 #include "host/session/TurnTracker.h"
 
 namespace korvo::host {

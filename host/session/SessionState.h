@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/request/SessionRecords.h"
+#include "core/protocol/SessionParts.h"
 #include "host/session/StoredDigest.h"
 
 #include "core/SessionTarget.h"
@@ -16,68 +16,9 @@ class Arena;
 
 namespace korvo::host {
 
+using namespace protocol;
+
 class Store;
-
-enum class SessionActivity : std::uint8_t {
-    Starting,
-    Working,
-    WaitingInput,
-    WaitingSubagents,
-    Retrying,
-    Stopping,
-    Idle,
-    Uncertain, // the host has lost sight of the agent
-    Ended
-};
-
-constexpr auto names(Enumeration<SessionActivity>)
-{
-    return enumeration<SessionActivity>({{"starting", SessionActivity::Starting},
-                                         {"working", SessionActivity::Working},
-                                         {"waiting_input", SessionActivity::WaitingInput},
-                                         {"waiting_subagents", SessionActivity::WaitingSubagents},
-                                         {"retrying", SessionActivity::Retrying},
-                                         {"stopping", SessionActivity::Stopping},
-                                         {"idle", SessionActivity::Idle},
-                                         {"uncertain", SessionActivity::Uncertain},
-                                         {"ended", SessionActivity::Ended}});
-}
-
-// How the latest turn ended.
-enum class TurnOutcome : std::uint8_t { Finished, Failed, Interrupted };
-
-constexpr auto names(Enumeration<TurnOutcome>)
-{
-    return enumeration<TurnOutcome>({{"finished", TurnOutcome::Finished},
-                                     {"failed", TurnOutcome::Failed},
-                                     {"interrupted", TurnOutcome::Interrupted}});
-}
-
-enum class ChildKind : std::uint8_t { HarnessSubagent, BackgroundTask, KorvoChild };
-
-constexpr auto names(Enumeration<ChildKind>)
-{
-    return enumeration<ChildKind>({{"harness_subagent", ChildKind::HarnessSubagent},
-                                   {"background_task", ChildKind::BackgroundTask},
-                                   {"korvo_child", ChildKind::KorvoChild}});
-}
-
-// Something that the session waits for. Kind, host and id say which one.
-struct SessionChild {
-    std::string_view id;
-    std::string_view name;
-    ChildKind kind = ChildKind::HarnessSubagent;
-    std::string_view host;
-    std::int64_t startedAt = 0; // milliseconds since 1970
-    bool uncertain = false;
-};
-
-constexpr auto members(Record<SessionChild>)
-{
-    return record(required("id", &SessionChild::id), required("name", &SessionChild::name),
-                  required("kind", &SessionChild::kind), required("host", &SessionChild::host),
-                  optional("started_at", &SessionChild::startedAt), optional("uncertain", &SessionChild::uncertain));
-}
 
 // Word that a turn has finished, kept back until the session is idle: its sub-agents may still be at work.
 struct PendingFinish {

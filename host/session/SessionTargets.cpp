@@ -1,6 +1,6 @@
 #include "host/session/SessionTargets.h"
 
-#include "host/request/HostRequest.h"
+#include "core/protocol/HostRequest.h"
 #include "host/store/Store.h"
 
 namespace korvo::host {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "core/SessionTarget.h"
+#include "core/protocol/SessionReference.h"
 #include "host/request/Call.h"
-#include "host/request/SessionReference.h"
 
 namespace korvo::host {
 

@@ -1,6 +1,7 @@
 #include "host/view/AttentionList.h"
 
-#include "host/request/HostRequest.h"
+#include "core/protocol/AttentionPages.h"
+#include "core/protocol/HostRequest.h"
 #include "host/request/HostSettings.h"
 #include "host/request/OwnerConfirmations.h"
 #include "host/request/Requester.h"
@@ -27,18 +28,21 @@ Result<Answer> listAttention(Call& call, const AttentionSources& sources)
     ReplyList attention(call.arena);
     const auto next = TRY(attention.fill(open, [&](std::int64_t id) { return items.read(id); }));
 
-    Reply reply(call);
-    reply.member("host", sources.host.text()).member("host_name", TRY(readComputerName(sources.store)));
-    reply.member("attention", attention).member("after", request.after).member("total", open.size());
-    if (next)
-        reply.member("next_after", *next);
-    reply.member("overview_revision", revision);
+    const std::string host = sources.host.text();
+    const std::string name = TRY(readComputerName(sources.store));
+    AttentionOverview<ReplyList> page{.host = host,
+                                      .hostName = name,
+                                      .attention = std::move(attention),
+                                      .after = request.after,
+                                      .total = open.size(),
+                                      .next = next,
+                                      .revision = static_cast<std::uint64_t>(revision)};
     if (!call.requester.agent)
-        reply.member("login_revision", 0); // no account can be signed in yet
+        page.loginRevision = 0; // no account can be signed in yet
     const std::int64_t now = call.now.monotonic;
     if (sources.access.isOwner(call.requester) && !sources.confirmations.undecided(now).empty())
-        writeOwnerConfirmations(reply.writer().key("owner_confirmations"), sources.confirmations, now);
-    return reply.finish();
+        page.confirmations = viewsOf(sources.confirmations, now);
+    return Reply(call).members(page).finish();
 }
 
 } // namespace korvo::host

@@ -1,7 +1,7 @@
 #include "host/view/CommandReceipt.h"
 
+#include "core/protocol/HostRequest.h"
 #include "host/request/CommandJournal.h"
-#include "host/request/HostRequest.h"
 #include "host/request/Reply.h"
 #include "host/request/Requester.h"
 #include "host/session/SessionFamily.h"

@@ -1,9 +1,9 @@
 #include "host/view/HostStatus.h"
 
+#include "core/protocol/HostRequest.h"
 #include "host/platform/Release.h"
 #include "host/request/CommandJournal.h"
 #include "host/request/ComputerName.h"
-#include "host/request/HostRequest.h"
 #include "host/request/HostSettings.h"
 #include "host/request/Reply.h"
 #include "host/store/Store.h"

@@ -1,6 +1,6 @@
 #include "host/view/OwnerConfirmationRequests.h"
 
-#include "host/request/HostRequest.h"
+#include "core/protocol/HostRequest.h"
 #include "host/request/OwnerConfirmations.h"
 #include "host/request/Reply.h"
 #include "host/request/Requester.h"
@@ -9,50 +9,6 @@
 
 namespace korvo::host {
 namespace {
-
-struct RequesterView {
-    std::int32_t process;
-    std::string_view name;
-};
-
-constexpr auto members(Record<RequesterView>)
-{
-    return record(required("pid", &RequesterView::process), required("name", &RequesterView::name));
-}
-
-struct ConfirmationView {
-    std::string_view id;
-    std::string_view operation;
-    std::string_view phrase;
-    RequesterView requester;
-    std::uint32_t expiresIn; // seconds
-    std::optional<CurrentSession> target;
-    OptionalText device;
-    std::optional<SessionPermission> permission;
-};
-
-constexpr auto members(Record<ConfirmationView>)
-{
-    return record(required("id", &ConfirmationView::id), required("operation", &ConfirmationView::operation),
-                  required("phrase", &ConfirmationView::phrase), required("requester", &ConfirmationView::requester),
-                  required("expires_in", &ConfirmationView::expiresIn), optional("target", &ConfirmationView::target),
-                  optional("device", &ConfirmationView::device), optional("permission", &ConfirmationView::permission));
-}
-
-struct StateView {
-    OwnerConfirmation::State state;
-    std::string_view id;
-    std::string_view phrase;
-    std::uint32_t expiresIn;
-    RequesterView requester;
-};
-
-constexpr auto members(Record<StateView>)
-{
-    return record(required("state", &StateView::state), required("confirmation_id", &StateView::id),
-                  required("phrase", &StateView::phrase), required("expires_in", &StateView::expiresIn),
-                  required("requester", &StateView::requester));
-}
 
 std::uint32_t secondsLeft(const OwnerConfirmation& confirmation, std::int64_t now)
 {
@@ -94,24 +50,22 @@ Result<Answer> listOwnerConfirmations(const Call& call, OwnerConfirmations& conf
     if (!access.isOwner(call.requester))
         return Error::PermissionDenied;
     confirmations.sweep(call.now.monotonic);
-    Reply reply(call);
-    writeOwnerConfirmations(reply.writer().key("owner_confirmations"), confirmations, call.now.monotonic);
-    return reply.finish();
+    return Reply(call).member("owner_confirmations", viewsOf(confirmations, call.now.monotonic)).finish();
 }
 
-void writeOwnerConfirmations(json::Writer& writer, const OwnerConfirmations& confirmations, std::int64_t now)
+std::vector<ConfirmationView> viewsOf(const OwnerConfirmations& confirmations, std::int64_t now)
 {
-    writer.beginArray();
+    std::vector<ConfirmationView> views;
     for (const OwnerConfirmation* each : confirmations.undecided(now))
-        writer.value(ConfirmationView{.id = each->id,
-                                      .operation = methodName(each->operation),
-                                      .phrase = each->phrase,
-                                      .requester = viewOf(each->requester),
-                                      .expiresIn = secondsLeft(*each, now),
-                                      .target = each->target.transform(textsOf),
-                                      .device = each->namedDevice.empty() ? OptionalText() : each->namedDevice,
-                                      .permission = each->permission});
-    writer.endArray();
+        views.push_back({.id = each->id,
+                         .operation = methodName(each->operation),
+                         .phrase = each->phrase,
+                         .requester = viewOf(each->requester),
+                         .expiresIn = secondsLeft(*each, now),
+                         .target = each->target.transform(textsOf),
+                         .device = each->namedDevice.empty() ? OptionalText() : each->namedDevice,
+                         .permission = each->permission});
+    return views;
 }
 
 Result<Answer> confirmForOwner(const Call& call, OwnerConfirmations& confirmations, const Access& access)
@@ -160,7 +114,7 @@ Result<Answer> awaitOwnerConfirmation(const Call& call, OwnerConfirmations& conf
     if (asked.isUndecided(now) && now < until)
         return Answer::wait(until);
     return Reply(call)
-        .members(StateView{asked.state, asked.id, asked.phrase, secondsLeft(asked, now), viewOf(asked.requester)})
+        .members(ConfirmationStateView{asked.state, asked.id, asked.phrase, secondsLeft(asked, now), viewOf(asked.requester)})
         .finish();
 }
 

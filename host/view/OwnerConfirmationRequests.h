@@ -1,10 +1,9 @@
 #pragma once
 
+#include "core/protocol/OwnerConfirmation.h"
 #include "host/request/Call.h"
 
-namespace korvo::json {
-class Writer;
-}
+#include <vector>
 
 namespace korvo::host {
 
@@ -19,9 +18,9 @@ Result<Answer> confirmForOwner(const Call& call, OwnerConfirmations& confirmatio
 // Declines for the owner, by `confirmation_id`; or the requester gives up, by `owner_confirmation`.
 Result<Answer> declineOwnerConfirmation(const Call& call, OwnerConfirmations& confirmations, const Access& access);
 
-// A list of what waits for the owner's word, for replies that tell of it beside other things. Only the owner may see
-// it.
-void writeOwnerConfirmations(json::Writer& writer, const OwnerConfirmations& confirmations, std::int64_t now);
+// What waits for the owner's word, for replies that tell of it beside other things. Only the owner may see it. The texts
+// lie in the confirmations.
+std::vector<ConfirmationView> viewsOf(const OwnerConfirmations& confirmations, std::int64_t now);
 
 // The requester learns what the owner said, as soon as they say it, at the latest after `wait_ms` or three seconds.
 Result<Answer> awaitOwnerConfirmation(const Call& call, OwnerConfirmations& confirmations);

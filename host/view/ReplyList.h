@@ -37,9 +37,9 @@ public:
     // One page of a longer list: the entries of these numbers, as `build` makes them, or none for one that is gone. The
     // last entry's number when others follow.
     template <class Build>
-    Result<std::optional<std::int64_t>> fill(const std::vector<std::int64_t>& numbers, Build build)
+    Result<std::optional<std::uint64_t>> fill(const std::vector<std::int64_t>& numbers, Build build)
     {
-        std::optional<std::int64_t> last;
+        std::optional<std::uint64_t> last;
         for (const std::int64_t number : numbers) {
             if (entries_.size() == mostOnPage)
                 return last;
@@ -47,7 +47,7 @@ public:
             if (entry && !TRY(add(*entry)))
                 return last;
             if (entry)
-                last = number;
+                last = static_cast<std::uint64_t>(number);
         }
         return std::nullopt;
     }

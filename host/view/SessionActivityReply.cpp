@@ -1,7 +1,7 @@
 #include "host/view/SessionActivityReply.h"
 
+#include "core/protocol/HostRequest.h"
 #include "core/records/provider/RecordWords.h"
-#include "host/request/HostRequest.h"
 #include "host/session/SessionTargets.h"
 #include "host/store/Store.h"
 #include "host/view/ReplyList.h"

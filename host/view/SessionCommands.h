@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/Record.h"
+#include "core/protocol/StatusView.h"
 
 #include <string>
 #include <vector>
@@ -9,17 +9,7 @@
 // it would find on disk.
 namespace korvo::host {
 
-struct SlashCommand {
-    std::string name; // without the slash
-    std::string description;
-    std::string hint; // what to type behind it
-};
-
-constexpr auto members(Record<SlashCommand>)
-{
-    return record(required("name", &SlashCommand::name), optional("description", &SlashCommand::description),
-                  optional("hint", &SlashCommand::hint));
-}
+using namespace protocol;
 
 using SlashCommands = std::vector<SlashCommand>;
 

@@ -1,7 +1,8 @@
 #include "host/view/SessionList.h"
 
 #include "base/Text.h"
-#include "host/request/HostRequest.h"
+#include "core/protocol/HostRequest.h"
+#include "core/protocol/SessionPages.h"
 #include "host/request/HostSettings.h"
 #include "host/request/Requester.h"
 #include "host/store/Store.h"
@@ -24,7 +25,7 @@ struct SessionPage {
     explicit SessionPage(const Call& call) : rows(call.arena), wait(call) {}
 
     ReplyList rows;
-    std::optional<std::int64_t> next; // where to go on, when others follow
+    std::optional<std::uint64_t> next; // where to go on, when others follow
     AnswerWait wait;                  // for what files of the projects say
 };
 
@@ -51,31 +52,34 @@ Result<Answer> listOldestFirst(Call& call, const SessionSources& sources, std::i
     if (held != 0 && held != static_cast<std::uint64_t>(revision))
         return Error::OverviewChanged;
     const auto numbers = TRY(numbersOf(TRY(sources.store.prepare(selectOldestFirst, after))));
-    const SessionPage page = TRY(readPage(call, sources, numbers));
+    SessionPage page = TRY(readPage(call, sources, numbers));
     if (page.wait.isWorthwhile())
         return Answer::wait(page.wait.until());
 
-    Reply reply(call);
-    reply.member("host", sources.host.text()).member("host_name", TRY(readComputerName(sources.store)));
-    reply.member("sessions", page.rows).member("after", after);
-    if (page.next)
-        reply.member("next_after", *page.next);
-    return reply.member("overview_revision", revision).finish();
+    const std::string host = sources.host.text();
+    const std::string name = TRY(readComputerName(sources.store));
+    return Reply(call)
+        .members(SessionOverview<ReplyList>{.host = host,
+                                            .hostName = name,
+                                            .sessions = std::move(page.rows),
+                                            .after = static_cast<std::uint64_t>(after),
+                                            .next = page.next,
+                                            .revision = static_cast<std::uint64_t>(revision)})
+        .finish();
 }
 
 Result<Answer> listNewestFirst(Call& call, const SessionSources& sources, std::int64_t after)
 {
     const std::int64_t from = after == 0 ? lastNumber : after - 1;
     const auto numbers = TRY(numbersOf(TRY(sources.store.prepare(selectNewestFirst, from))));
-    const SessionPage page = TRY(readPage(call, sources, numbers));
+    SessionPage page = TRY(readPage(call, sources, numbers));
     if (page.wait.isWorthwhile())
         return Answer::wait(page.wait.until());
 
-    Reply reply(call);
-    reply.member("after", after);
-    if (page.next)
-        reply.member("next_after", *page.next);
-    return reply.member("sessions", page.rows).finish();
+    return Reply(call)
+        .members(SessionList<ReplyList>{
+            .after = static_cast<std::uint64_t>(after), .next = page.next, .sessions = std::move(page.rows)})
+        .finish();
 }
 
 Result<Answer> findByPrefix(const Call& call, const SessionSources& sources, std::string_view name)

@@ -1,6 +1,6 @@
 #include "host/view/SessionRow.h"
 
-#include "host/request/SessionReference.h"
+#include "core/protocol/SessionReference.h"
 #include "host/session/SessionLookups.h"
 #include "host/store/Store.h"
 #include "host/view/SessionProjects.h"

@@ -1,9 +1,11 @@
 #pragma once
 
 #include "core/SessionTarget.h"
-#include "host/request/ErrorDetail.h"
+#include "core/protocol/ErrorDetail.h"
 
 namespace korvo::host {
+
+using namespace protocol;
 
 // A session as replies name it.
 inline CurrentSession textsOf(const core::SessionTarget& session)

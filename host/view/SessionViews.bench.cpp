@@ -1,6 +1,6 @@
-#include "base/testing/TemporaryFolder.h"
 #include "base/EventLoop.h"
-#include "host/request/HostRequest.h"
+#include "base/testing/TemporaryFolder.h"
+#include "core/protocol/HostRequest.h"
 #include "host/request/OwnerConfirmations.h"
 #include "host/request/Requester.h"
 #include "host/session/Access.h"

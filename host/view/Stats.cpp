@@ -1,10 +1,10 @@
 #include "host/view/Stats.h"
 
+#include "core/protocol/HostRequest.h"
 #include "host/platform/Log.h"
 #include "host/platform/Release.h"
 #include "host/platform/Resources.h"
 #include "host/platform/StateEntries.h"
-#include "host/request/HostRequest.h"
 #include "host/request/Reply.h"
 #include "host/request/figures/RequestFigures.h"
 #include "host/session/SessionSlot.h"

@@ -1,7 +1,7 @@
 #include "host/view/Stats.h"
 
 #include "base/JsonRecord.h"
-#include "host/request/HostRequest.h"
+#include "core/protocol/HostRequest.h"
 #include "host/request/Requester.h"
 #include "host/request/figures/RequestFigures.h"
 #include "host/store/testing/StoreTest.h"

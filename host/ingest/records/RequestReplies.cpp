@@ -1,10 +1,10 @@
+#include "core/protocol/MethodNames.h"
 #include "host/ingest/records/RecordPass.h"
 #include "host/ingest/requests/ApprovalResolution.h"
 #include "host/ingest/requests/RecordDigests.h"
 #include "host/ingest/requests/RequestRecords.h"
 #include "host/provider/AgentRequests.h"
 #include "host/provider/RequestIds.h"
-#include "host/request/MethodNames.h"
 
 // An agent closes the requests that it made, and answers those that the host made. Either may come again, or come from
 // another conversation of the same session.

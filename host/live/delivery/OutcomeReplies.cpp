@@ -1,7 +1,7 @@
 #include "host/live/delivery/OutcomeReplies.h"
 
+#include "core/protocol/HostRequest.h"
 #include "host/request/CommandJournal.h"
-#include "host/request/HostRequest.h"
 #include "host/request/Requester.h"
 
 namespace korvo::host {

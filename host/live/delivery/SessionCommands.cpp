@@ -2,6 +2,7 @@
 
 #include "base/JsonWriter.h"
 #include "base/Text.h"
+#include "core/protocol/HostRequest.h"
 #include "host/live/LiveSessions.h"
 #include "host/live/delivery/CommitInput.h"
 #include "host/live/delivery/InputWriter.h"
@@ -9,7 +10,6 @@
 #include "host/live/input/ConfigureAgent.h"
 #include "host/live/input/InputRecords.h"
 #include "host/live/input/PrepareInput.h"
-#include "host/request/HostRequest.h"
 #include "host/request/Requester.h"
 #include "host/session/Attention.h"
 #include "host/session/QueuedTasks.h"

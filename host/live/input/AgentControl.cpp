@@ -1,6 +1,6 @@
 #include "host/live/input/AgentControl.h"
 
-#include "host/request/HostRequest.h"
+#include "core/protocol/HostRequest.h"
 #include "host/request/Requester.h"
 #include "host/store/Store.h"
 

@@ -1,11 +1,11 @@
 #include "host/live/input/ConfigureAgent.h"
 
 #include "base/JsonRecord.h"
+#include "core/protocol/HostRequest.h"
 #include "host/live/LiveSession.h"
 #include "host/provider/acp/AgentState.h"
 #include "host/provider/acp/SessionRequests.h"
 #include "host/request/CommandJournal.h"
-#include "host/request/HostRequest.h"
 
 #include <cassert>
 

@@ -1,7 +1,7 @@
 #include "host/live/input/GrantHold.h"
 
 #include "base/Arena.h"
-#include "host/request/ErrorDetail.h"
+#include "core/protocol/ErrorDetail.h"
 #include "host/request/GrantDecisions.h"
 #include "host/store/Store.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "core/protocol/SessionReference.h"
 #include "host/live/InputDelivery.h"
-#include "host/request/SessionReference.h"
 
 #include <span>
 

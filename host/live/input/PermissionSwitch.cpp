@@ -1,8 +1,8 @@
 #include "host/live/input/PermissionSwitch.h"
 
+#include "core/protocol/HostRequest.h"
 #include "host/live/LiveSession.h"
 #include "host/provider/programs/PermissionModes.h"
-#include "host/request/HostRequest.h"
 #include "host/session/AgentPermission.h"
 #include "host/session/SessionState.h"
 

@@ -1,6 +1,7 @@
 #include "host/live/input/PrepareInput.h"
 
 #include "base/Text.h"
+#include "core/protocol/HostRequest.h"
 #include "host/live/LiveSession.h"
 #include "host/live/input/ConfigureAgent.h"
 #include "host/live/input/MessageFiles.h"
@@ -9,7 +10,6 @@
 #include "host/provider/acp/AgentState.h"
 #include "host/provider/acp/Content.h"
 #include "host/provider/acp/SettingChanges.h"
-#include "host/request/HostRequest.h"
 #include "host/request/Requester.h"
 
 namespace korvo::host {

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "core/protocol/SessionMembers.h"
 #include "host/provider/QuestionForm.h"
-#include "host/request/SessionMembers.h"
 
 #include <optional>
 #include <span>
@@ -9,6 +9,8 @@
 
 // A person's answers to the questions of an agent.
 namespace korvo::host {
+
+using namespace protocol;
 
 // As a request gives them: one text for a form with one question, or an answer for each.
 struct GivenAnswers {

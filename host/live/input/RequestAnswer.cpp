@@ -1,13 +1,13 @@
 #include "host/live/input/RequestAnswer.h"
 
 #include "base/Text.h"
+#include "core/protocol/HostRequest.h"
 #include "host/ingest/requests/ApprovalResolution.h"
 #include "host/ingest/requests/ReadableInputs.h"
 #include "host/live/LiveSession.h"
 #include "host/live/input/DecisionChecks.h"
 #include "host/live/input/QuestionAnswers.h"
 #include "host/provider/Members.h"
-#include "host/request/HostRequest.h"
 #include "host/request/Requester.h"
 #include "host/request/TrustedDevices.h"
 

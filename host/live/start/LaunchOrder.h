@@ -1,10 +1,10 @@
 #pragma once
 
 #include "core/SessionTarget.h"
+#include "core/protocol/SessionMembers.h"
 #include "host/provider/programs/Qualification.h"
 #include "host/request/Call.h"
 #include "host/request/CommandJournal.h"
-#include "host/request/SessionMembers.h"
 
 #include <string>
 #include <vector>

@@ -1,11 +1,13 @@
 #pragma once
 
+#include "core/protocol/SessionMembers.h"
 #include "host/process/AgentEnvironment.h"
-#include "host/request/SessionMembers.h"
 
 // Accounts that the host manages for its agents: each has a private folder of its own, and the agent program is told to
 // keep its sign-in there.
 namespace korvo::host {
+
+using namespace protocol;
 
 enum class AccountKind : std::uint8_t {
     CodexNative, // signed in with the program's own login, as is the next

@@ -6,15 +6,7 @@
 // What an ACP agent last said of itself in one run of a session. It is stored, so that the next daemon knows it too.
 namespace korvo::host::acp {
 
-struct AgentState {
-    std::optional<Capabilities> capabilities;
-    std::optional<Configuration> snapshot;
-};
-
-constexpr auto members(Record<AgentState>)
-{
-    return record(optional("capabilities", &AgentState::capabilities), optional("snapshot", &AgentState::snapshot));
-}
+using protocol::acp::AgentState; // the host has one of its own
 
 // Its key in the store's `meta` table.
 inline std::string agentStateKey(std::string_view session, std::string_view incarnation)

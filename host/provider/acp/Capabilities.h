@@ -1,30 +1,11 @@
 #pragma once
 
 #include "base/JsonValue.h"
-#include "base/Record.h"
+#include "core/protocol/AgentSettings.h"
 
 namespace korvo::host::acp {
 
-// What an agent said of itself when it was greeted.
-struct Capabilities {
-    std::optional<std::string_view> agentName;
-    std::optional<std::string_view> agentVersion;
-    bool loadSession = false;
-    bool systemPrompt = false;
-    bool image = false;
-    bool audio = false;
-    bool embeddedContext = false;
-};
-
-// As the host stores them and tells them to its clients.
-constexpr auto members(Record<Capabilities>)
-{
-    return record(required("load_session", &Capabilities::loadSession),
-                  required("system_prompt", &Capabilities::systemPrompt), required("image", &Capabilities::image),
-                  required("audio", &Capabilities::audio), required("embedded_context", &Capabilities::embeddedContext),
-                  optional("agent_name", &Capabilities::agentName),
-                  optional("agent_version", &Capabilities::agentVersion));
-}
+using namespace protocol::acp;
 
 // From the result of `initialize`: `UnsupportedProviderVersion` unless it speaks version 1, `InvalidACPConfiguration`
 // for members that aren't what they should be.

@@ -1,67 +1,13 @@
 #pragma once
 
 #include "base/JsonRecord.h"
+#include "core/protocol/AgentSettings.h"
 
 // The settings that an ACP agent offers for its session. The revision is a digest of them all, so that a person changes
 // what they have seen and nothing else.
 namespace korvo::host::acp {
 
-enum class OptionKind : std::uint8_t { Select, Boolean, Mode, Unsupported };
-
-constexpr auto names(Enumeration<OptionKind>)
-{
-    using enum OptionKind;
-    return enumeration<OptionKind>(
-        {{"select", Select}, {"boolean", Boolean}, {"mode", Mode}, {"unsupported", Unsupported}});
-}
-
-struct ConfigChoice {
-    std::string_view value;
-    std::string_view name;
-    std::optional<std::string_view> description;
-    std::optional<std::string_view> group;
-};
-
-constexpr auto members(Record<ConfigChoice>)
-{
-    return record(required("value", &ConfigChoice::value),
-                  required("name", &ConfigChoice::name),
-                  optional("description", &ConfigChoice::description),
-                  optional("group", &ConfigChoice::group));
-}
-
-struct ConfigOption {
-    std::string_view id;
-    std::string_view name;
-    std::optional<std::string_view> description;
-    std::optional<std::string_view> category;
-    OptionKind kind{};
-    std::optional<std::string_view> value; // of selects and modes
-    std::optional<bool> enabled;           // of booleans
-    std::span<const ConfigChoice> choices;
-};
-
-constexpr auto members(Record<ConfigOption>)
-{
-    return record(required("id", &ConfigOption::id),
-                  required("name", &ConfigOption::name),
-                  optional("description", &ConfigOption::description),
-                  optional("category", &ConfigOption::category),
-                  required("kind", &ConfigOption::kind),
-                  optional("value", &ConfigOption::value),
-                  optional("enabled", &ConfigOption::enabled),
-                  optional("choices", &ConfigOption::choices));
-}
-
-struct Configuration {
-    std::string_view revision; // 64 hexadecimal digits
-    std::span<const ConfigOption> options;
-};
-
-constexpr auto members(Record<Configuration>)
-{
-    return record(required("revision", &Configuration::revision), required("options", &Configuration::options));
-}
+using namespace protocol::acp;
 
 // Checks the options and gives them their revision. `ACPConfigurationLimit` for too many of something,
 // `ResponseTooLarge` beyond 65,536 bytes, `InvalidACPConfiguration` for the rest.

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/Result.h"
-#include "host/request/SessionMembers.h"
+#include "core/protocol/SessionMembers.h"
 
 #include <optional>
 #include <string>
@@ -9,6 +9,8 @@
 
 // What the host says to an ACP agent, each a line with its line feed.
 namespace korvo::host::acp {
+
+using namespace protocol;
 
 struct SessionStart {
     std::string_view folder;                          // absolute, else `InvalidDirectory`

@@ -2,50 +2,19 @@
 
 #include "core/SessionTarget.h"
 #include "host/provider/acp/Configuration.h"
-#include "host/request/SessionMembers.h"
-#include "host/request/SessionReference.h"
 
 // A person's change to a setting that an ACP agent offers, from the moment it is asked for until the agent has
 // answered. Meanwhile a barrier stands before the agent: it gets no other change, and no message whose meaning would
 // depend on this one.
 namespace korvo::host {
 
+using namespace protocol;
+
 class Store;
 
 namespace acp {
 
-struct AgentState;
-
-enum class SettingPhase : std::uint8_t {
-    Awaiting,
-    Applied,
-    Different, // the agent took another value
-    Rejected   // by the agent, or it never reached it
-};
-
-constexpr auto names(Enumeration<SettingPhase>)
-{
-    using enum SettingPhase;
-    return enumeration<SettingPhase>(
-        {{"awaiting", Awaiting}, {"applied", Applied}, {"different", Different}, {"rejected", Rejected}});
-}
-
-struct SettingChange {
-    std::string_view id; // the command that asked for it
-    SessionReference target;
-    Configuration reviewed; // what the person had before them
-    ConfigurationChange change;
-    SettingPhase phase = SettingPhase::Awaiting;
-    std::optional<std::string_view> acknowledgedBy; // the command by which the person took note of an unclear outcome
-};
-
-constexpr auto members(Record<SettingChange>)
-{
-    return record(required("id", &SettingChange::id), required("target", &SettingChange::target),
-                  required("reviewed", &SettingChange::reviewed), required("change", &SettingChange::change),
-                  optional("phase", &SettingChange::phase),
-                  optional("acknowledged_by", &SettingChange::acknowledgedBy));
-}
+using protocol::acp::AgentState; // the host has one of its own
 
 // The texts lie in the arena. `CorruptStorage` for a record that can't be read, as everywhere here.
 Result<std::optional<SettingChange>> readSettingChange(Store& store, std::string_view command, Arena& arena);

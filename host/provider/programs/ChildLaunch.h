@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/Identifier.h"
-#include "host/request/SessionMembers.h"
+#include "core/protocol/SessionMembers.h"
 
 // A child agent gets no wider model, effort or permission than its parent has.
 namespace korvo {
@@ -9,6 +9,8 @@ class Arena;
 }
 
 namespace korvo::host {
+
+using namespace protocol;
 
 class Store;
 

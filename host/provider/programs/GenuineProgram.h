@@ -1,10 +1,12 @@
 #pragma once
 
-#include "host/request/SessionMembers.h"
+#include "core/protocol/SessionMembers.h"
 
 #include <string_view>
 
 namespace korvo::host {
+
+using namespace protocol;
 
 inline constexpr std::size_t programHeadSize = 128;
 

@@ -1,14 +1,16 @@
 #pragma once
 
 #include "base/Result.h"
+#include "core/protocol/SessionMembers.h"
 #include "host/provider/programs/ProgramPath.h"
-#include "host/request/SessionMembers.h"
 
 #include <string>
 #include <string_view>
 
 // Grok can't be started until it is known to ask before every tool use, under whatever name a person points at it.
 namespace korvo::host {
+
+using namespace protocol;
 
 struct ProgramIdentity;
 

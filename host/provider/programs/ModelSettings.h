@@ -1,8 +1,10 @@
 #pragma once
 
-#include "host/request/SessionMembers.h"
+#include "core/protocol/SessionMembers.h"
 
 namespace korvo::host {
+
+using namespace protocol;
 
 // Whether an agent of this kind can be given these settings. `InvalidProviderSettings` for what is no name at all,
 // `UnsupportedProviderSettings` for what this kind doesn't know.

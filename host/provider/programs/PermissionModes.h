@@ -1,6 +1,7 @@
 #pragma once
 
-#include "host/request/SessionMembers.h"
+#include "core/protocol/SessionMembers.h"
+#include "core/protocol/SessionParts.h"
 
 #include <optional>
 #include <span>
@@ -9,14 +10,7 @@
 // How freely an agent may edit files and run commands without asking.
 namespace korvo::host {
 
-enum class PermissionRisk : std::uint8_t { Normal, Elevated, Bypass };
-
-constexpr auto names(Enumeration<PermissionRisk>)
-{
-    return enumeration<PermissionRisk>({{"normal", PermissionRisk::Normal},
-                                        {"elevated", PermissionRisk::Elevated},
-                                        {"bypass", PermissionRisk::Bypass}});
-}
+using namespace protocol;
 
 // How the person must confirm the mode before an agent gets it.
 enum class PermissionConfirmation : std::uint8_t { Simple, Named };

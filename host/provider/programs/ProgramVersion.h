@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/request/SessionMembers.h"
+#include "core/protocol/SessionMembers.h"
 
 #include <optional>
 #include <span>
@@ -8,6 +8,8 @@
 
 // Which version an agent program says it has, and what the host makes of it. Nothing here runs a program.
 namespace korvo::host {
+
+using namespace protocol;
 
 // Which versions newer than the reviewed one may run, once they have passed their conformance check.
 enum class NewerVersions : std::uint8_t { Refused, SameMinor, SameMajor };

@@ -1,11 +1,11 @@
 #include "host/provider/programs/ProviderRequests.h"
 
 #include "base/JsonRecord.h"
+#include "core/protocol/HostRequest.h"
 #include "host/process/Workers.h"
 #include "host/provider/programs/ProviderCheck.h"
 #include "host/provider/programs/SessionStartRecords.h"
 #include "host/request/Answers.h"
-#include "host/request/HostRequest.h"
 #include "host/request/Reply.h"
 #include "host/request/Requester.h"
 

@@ -1,8 +1,8 @@
 #include "host/provider/programs/SessionStartChecks.h"
 
+#include "core/protocol/ErrorDetail.h"
+#include "core/protocol/HostRequest.h"
 #include "host/provider/AgentProtocol.h"
-#include "host/request/ErrorDetail.h"
-#include "host/request/HostRequest.h"
 
 #include <algorithm>
 

@@ -1,12 +1,16 @@
 #pragma once
 
-#include "host/request/SessionMembers.h"
+#include "core/protocol/SessionMembers.h"
 
 // What is refused before a session starts. Nothing is written or started by these.
-namespace korvo::host {
-
+namespace korvo::protocol {
 struct ErrorDetail;
 struct HostRequest;
+}
+
+namespace korvo::host {
+
+using namespace protocol;
 
 // Whether this build can start agents of that kind. `GrokNotQualified`, `ProviderNotInThisBuild` with the kind in
 // `detail`.

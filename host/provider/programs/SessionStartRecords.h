@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/request/SessionMembers.h"
+#include "core/protocol/SessionMembers.h"
 
 #include "core/SessionTarget.h"
 
@@ -10,6 +10,8 @@ class Arena;
 }
 
 namespace korvo::host {
+
+using namespace protocol;
 
 class Store;
 

@@ -1,5 +1,5 @@
 #include "base/JsonRecord.h"
-#include "host/request/HostRequest.h"
+#include "core/protocol/HostRequest.h"
 #include "host/request/Requester.h"
 #include "host/request/figures/RequestFigures.h"
 #include "host/request/figures/StoreWork.h"

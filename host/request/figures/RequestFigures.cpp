@@ -1,6 +1,6 @@
 #include "host/request/figures/RequestFigures.h"
 
-#include "host/request/HostRequest.h"
+#include "core/protocol/HostRequest.h"
 
 namespace korvo::host {
 namespace {

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "host/request/HostRequest.h"
-#include "host/request/Requester.h"
+#include "core/protocol/HostRequest.h"
 #include "host/request/RequestReader.h"
+#include "host/request/Requester.h"
 
 namespace korvo::host::testing {
 

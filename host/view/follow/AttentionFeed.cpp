@@ -83,7 +83,7 @@ Result<Push> AttentionFeed::next(const AttentionSources& sources, std::int64_t n
     if (wish_.wantsOverview)
         overview_ = TRY(readOverviewRevision(sources.store));
     const std::string host = sources.host.text();
-    const ClearedPage cleared = TRY(readClearings(sources.store, host, wish_.cleared, arena));
+    const ClearedList cleared = TRY(readClearings(sources.store, host, wish_.cleared, arena));
     std::vector<std::int64_t> open = TRY(findOpen(sources.store));
     keepBothEnds(open, mostAttentions);
     auto text = write(sources, now, open, cleared, arena);
@@ -104,27 +104,22 @@ Result<Push> AttentionFeed::next(const AttentionSources& sources, std::int64_t n
 
 Result<std::string_view> AttentionFeed::write(const AttentionSources& sources, std::int64_t now,
                                               const std::vector<std::int64_t>& attentions,
-                                              const ClearedPage& cleared, Arena& arena) const
+                                              const ClearedList& cleared, Arena& arena) const
 {
-    json::Writer writer(arena, {.limit = largestReply});
-    writer.beginObject().key("attention").beginArray();
+    AttentionPage page{
+        .after = acknowledged_, .clearedNext = cleared.next, .clearedComplete = cleared.complete};
     AttentionItems items(sources.store, sources.host);
     for (const std::int64_t id : attentions)
-        if (const auto item = TRY(items.read(id)))
-            writer.value(*item);
-    writer.endArray().member("after", acknowledged_);
+        if (auto item = TRY(items.read(id)))
+            page.attention.push_back(std::move(*item));
     if (wish_.scope)
-        writer.member("scope", textsOf(*wish_.scope));
-    writer.key("cleared").beginArray();
+        page.scope = textsOf(*wish_.scope);
     for (const ClearedAttention& entry : cleared.cleared)
         if (TRY(concerns(sources.store, entry.target.session, entry.target.incarnation)))
-            writer.value(entry);
-    writer.endArray().member("cleared_next", cleared.next).member("cleared_complete", cleared.complete);
-    if (!wish_.scope && sources.access.isOwner(wish_.by)) {
-        writer.key("owner_confirmations");
-        writeOwnerConfirmations(writer, sources.confirmations, now);
-    }
-    return writer.endObject().finish();
+            page.cleared.push_back(entry);
+    if (!wish_.scope && sources.access.isOwner(wish_.by))
+        page.confirmations = viewsOf(sources.confirmations, now);
+    return stringifyJsonLimited(arena, page, {}, largestReply);
 }
 
 } // namespace korvo::host

@@ -6,11 +6,14 @@
 
 #include <vector>
 
+namespace korvo::protocol {
+struct ClearedList;
+}
+
 namespace korvo::host {
 
 class Store;
 struct AttentionSources;
-struct ClearedPage;
 
 // One client that hears of whatever wants the person. Each page holds all of it that the client hasn't acknowledged, so
 // that nothing is lost with a page, and what is missing has been settled.
@@ -52,7 +55,7 @@ private:
     Result<std::vector<std::int64_t>> findOpen(Store& store) const;
     Result<bool> concerns(Store& store, std::string_view session, std::string_view run) const;
     Result<std::string_view> write(const AttentionSources& sources, std::int64_t now,
-                                   const std::vector<std::int64_t>& attentions, const ClearedPage& cleared,
+                                   const std::vector<std::int64_t>& attentions, const ClearedList& cleared,
                                    Arena& arena) const;
 
     Wish wish_;

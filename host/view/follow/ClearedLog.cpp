@@ -41,13 +41,13 @@ Result<std::uint64_t> newestClearing(Store& store)
     return TRY(readReach(store)).newest;
 }
 
-Result<ClearedPage> readClearings(Store& store, std::string_view host, std::uint64_t since, Arena& arena)
+Result<ClearedList> readClearings(Store& store, std::string_view host, std::uint64_t since, Arena& arena)
 {
     const Reach reach = TRY(readReach(store));
     if (!reach.covers(since))
-        return ClearedPage{.cleared = {}, .next = reach.newest, .complete = false};
+        return ClearedList{.host = host, .cleared = {}, .next = reach.newest, .complete = false};
     if (since == reach.newest)
-        return ClearedPage{.cleared = {}, .next = since};
+        return ClearedList{.host = host, .cleared = {}, .next = since};
 
     ClearedAttention* const cleared = arena.tryArray<ClearedAttention>(mostCleared);
     if (!cleared)
@@ -64,7 +64,7 @@ Result<ClearedPage> readClearings(Store& store, std::string_view host, std::uint
             entry.by = TRY(arena.copy(rows.columnText(5)));
         entry.at = rows.columnInteger(6);
     }
-    return ClearedPage{.cleared = {cleared, count},
+    return ClearedList{.host = host, .cleared = {cleared, count},
                        .next = count == 0 ? since : cleared[count - 1].sequence,
                        .more = count == mostCleared};
 }

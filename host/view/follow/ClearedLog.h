@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/view/ClearedAttention.h"
+#include "core/protocol/AttentionPages.h"
 
 #include <span>
 
@@ -11,19 +11,14 @@ class Arena;
 // The log of attentions that were settled, from which clients that were away learn what became of them.
 namespace korvo::host {
 
+using namespace protocol;
+
 class Store;
 
 // The number of the latest entry, also when it is gone already.
 Result<std::uint64_t> newestClearing(Store& store);
 
-struct ClearedPage {
-    std::span<const ClearedAttention> cleared;
-    std::uint64_t next = 0; // up to where a client is that has taken it
-    bool complete = true;   // false: the log doesn't reach back to where the client was, or never came so far
-    bool more = false;
-};
-
 // What follows this entry, at most 256. The texts lie in the arena, but for `host`.
-Result<ClearedPage> readClearings(Store& store, std::string_view host, std::uint64_t since, Arena& arena);
+Result<ClearedList> readClearings(Store& store, std::string_view host, std::uint64_t since, Arena& arena);
 
 } // namespace korvo::host

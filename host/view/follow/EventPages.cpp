@@ -1,6 +1,7 @@
 #include "host/view/follow/EventPages.h"
 
 #include "base/Clock.h"
+#include "core/protocol/SessionPages.h"
 #include "core/records/EventBatchWriter.h"
 #include "host/request/Reply.h"
 #include "host/request/figures/ServiceFigures.h"
@@ -88,21 +89,6 @@ Outcome checkWhole(std::span<const core::SessionEvent> events, std::uint64_t aft
     return events.empty() && after < history.newest ? Error::CorruptStorage : Outcome();
 }
 
-struct PrunedReply {
-    CurrentSession target;
-    std::uint64_t resetAfter;
-    std::uint64_t requestedAfter;
-    std::uint64_t firstRetained;
-};
-
-constexpr auto members(Record<PrunedReply>)
-{
-    return record(required("target", &PrunedReply::target),
-                  required("reset_after", &PrunedReply::resetAfter, quotedWhenLarge),
-                  required("requested_after", &PrunedReply::requestedAfter, quotedWhenLarge),
-                  required("first_retained", &PrunedReply::firstRetained, quotedWhenLarge));
-}
-
 } // namespace
 
 Result<HistoryBounds> readHistoryBounds(Store& store, const core::SessionTarget& session, std::uint64_t after)
@@ -157,10 +143,10 @@ Result<std::string_view> writeHistoryPruned(Arena& arena, std::optional<std::str
 {
     json::Writer writer(arena);
     writer.beginObject().member("id", request).member("ok", false).member("error", errorName(Error::HistoryPruned));
-    json::writeMembers(writer, PrunedReply{.target = textsOf(session),
-                                           .resetAfter = history.pruned,
-                                           .requestedAfter = after,
-                                           .firstRetained = history.pruned + 1});
+    json::writeMembers(writer, PrunedHistory{.target = textsOf(session),
+                                             .resetAfter = history.pruned,
+                                             .requestedAfter = after,
+                                             .firstRetained = history.pruned + 1});
     return writer.endObject().finish();
 }
 

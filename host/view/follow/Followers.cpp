@@ -1,6 +1,7 @@
 #include "host/view/follow/Followers.h"
 
-#include "host/request/HostRequest.h"
+#include "core/protocol/AttentionPages.h"
+#include "core/protocol/HostRequest.h"
 #include "host/request/Reply.h"
 #include "host/request/figures/ServiceFigures.h"
 #include "host/session/Access.h"
@@ -144,8 +145,7 @@ Result<Answer> Followers::subscribeToSession(Call& call)
     if (page.history.arePruned(after))
         return Answer(TRY(writeHistoryPruned(call.arena, call.request.id, session, after, page.history)));
     const Answer reply = TRY(Reply(call, {.quoteLargeIntegers = true})
-                                 .member("target", textsOf(session))
-                                 .member("cursor", after)
+                                 .members(SessionFollowed{.target = textsOf(session), .cursor = after})
                                  .finish());
     followers_[call.requester.connection].session.emplace(session, after, call.correlation, generation());
     return reply;
@@ -182,18 +182,16 @@ Result<Answer> Followers::subscribeToAttention(Call& call)
     if (sessions && sessions->waitsUntil())
         return *sessions;
 
-    Reply reply(call, {.quoteLargeIntegers = true});
+    AttentionFollowed<json::Raw> followed{.clearedNext = wish.cleared};
     if (wish.scope)
-        reply.member("scope", textsOf(*wish.scope));
-    reply.member("cleared_next", wish.cleared);
+        followed.scope = textsOf(*wish.scope);
+    std::string overview;
     if (sessions) {
         const bool canControl = !call.requester.device || services_.sources.access.isOwner(call.requester);
-        std::string_view members = sessions->reply();
-        members.remove_prefix(1);
-        members.remove_suffix(1);
-        reply.writer().key("bootstrap").beginObject().member("can_control", canControl).raw(members).endObject();
+        overview = fmt::format(R"({{"can_control":{},{})", canControl, sessions->reply().substr(1));
+        followed.bootstrap = json::Raw{overview};
     }
-    const Answer answer = TRY(reply.finish());
+    const Answer answer = TRY(Reply(call, {.quoteLargeIntegers = true}).members(followed).finish());
 
     followers_[call.requester.connection].attention.emplace(std::move(wish), generation());
     return answer;

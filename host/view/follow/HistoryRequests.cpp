@@ -1,7 +1,8 @@
 #include "host/view/follow/HistoryRequests.h"
 
+#include "core/protocol/HostRequest.h"
+#include "core/protocol/SessionPages.h"
 #include "core/records/fleet/FleetWriter.h"
-#include "host/request/HostRequest.h"
 #include "host/request/Reply.h"
 #include "host/session/SessionTargets.h"
 #include "host/store/Store.h"
@@ -17,21 +18,9 @@ constexpr Sql selectOlder = "SELECT sequence,kind,data FROM events WHERE session
 constexpr Sql selectNewer = "SELECT sequence,kind,data FROM events WHERE session=? AND incarnation=? AND sequence>? "
                             "ORDER BY sequence LIMIT 32";
 
-struct EventView {
-    std::uint64_t sequence;
-    std::string kind;
-    std::string data;
-};
-
-constexpr auto members(Record<EventView>)
+Result<std::vector<StoredEvent>> readEvents(StoreStatement rows)
 {
-    return record(required("sequence", &EventView::sequence), required("kind", &EventView::kind),
-                  required("data_base64", &EventView::data));
-}
-
-Result<std::vector<EventView>> readEvents(StoreStatement rows)
-{
-    std::vector<EventView> events;
+    std::vector<StoredEvent> events;
     while (TRY(rows.step())) {
         if (rows.columnInteger(0) <= 0)
             return Error::CorruptStorage;
@@ -95,11 +84,15 @@ Result<Answer> replySessionEvents(Call& call, Store& store, const HostId& host)
     std::optional<std::uint64_t> olderBefore;
     if (!events.empty() && events.front().sequence > history.pruned + 1)
         olderBefore = events.front().sequence;
-    Reply reply(call);
-    reply.member("target", textsOf(session)).member("events", events).member("older_before", olderBefore);
+    std::optional<std::uint64_t> newerAfter;
     if (!events.empty() && events.back().sequence < history.newest)
-        reply.member("newer_after", events.back().sequence);
-    return reply.finish();
+        newerAfter = events.back().sequence;
+    return Reply(call)
+        .members(EventList{.target = textsOf(session),
+                           .events = std::move(events),
+                           .olderBefore = olderBefore,
+                           .newerAfter = newerAfter})
+        .finish();
 }
 
 Result<Answer> replySessionSync(Call& call, Store& store, const HostId& host, const EventPages& pages)
@@ -119,24 +112,18 @@ Result<Answer> replySessionSync(Call& call, Store& store, const HostId& host, co
     if (isPruned)
         return Answer(TRY(writeHistoryPruned(call.arena, call.request.id, session, after, page.history)));
     return Reply(call, {.quoteLargeIntegers = true})
-        .member("target", textsOf(session))
-        .member("batch_base64", base64Text(page.batch))
-        .member("cursor", page.cursor)
-        .member("has_more", page.hasMore())
+        .members(SyncPage{.target = textsOf(session),
+                          .batch = base64Text(page.batch),
+                          .cursor = page.cursor,
+                          .hasMore = page.hasMore()})
         .finish();
 }
 
 Result<Answer> replyClearedAttention(Call& call, Store& store, const HostId& host)
 {
     const std::string hostText = host.text();
-    const ClearedPage page = TRY(readClearings(store, hostText, call.request.since.value_or(0), call.arena));
-    return Reply(call, {.quoteLargeIntegers = true})
-        .member("host", hostText)
-        .member("cleared", page.cleared)
-        .member("next", page.next)
-        .member("complete", page.complete)
-        .member("more", page.more)
-        .finish();
+    const ClearedList list = TRY(readClearings(store, hostText, call.request.since.value_or(0), call.arena));
+    return Reply(call, {.quoteLargeIntegers = true}).members(list).finish();
 }
 
 } // namespace korvo::host

@@ -1,5 +1,8 @@
 #include "host/view/follow/KeepAlive.h"
 
+#include "base/JsonRecord.h"
+#include "core/protocol/AttentionPages.h"
+
 namespace korvo::host {
 
 std::optional<std::string> KeepAlive::sign(std::int64_t now)
@@ -7,7 +10,9 @@ std::optional<std::string> KeepAlive::sign(std::int64_t now)
     if (now < due())
         return std::nullopt;
     last_ = now;
-    return fmt::format(R"({{"alive":{},"every_ms":{}}})", now / 1'000'000, interval_ / 1'000'000);
+    const AliveSign alive{.alive = now / 1'000'000,
+                          .everyMilliseconds = static_cast<std::uint32_t>(interval_ / 1'000'000)};
+    return json::toText(alive).value();
 }
 
 } // namespace korvo::host

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/JsonRecord.h"
-#include "host/request/SessionReference.h"
+#include "core/protocol/SessionReference.h"
 
 #include <vector>
 
@@ -9,6 +9,7 @@
 // insists on. It passes over others.
 namespace korvo::host::testing::app {
 
+using protocol::SessionReference;
 using Text = std::optional<std::string_view>;
 template <class Type>
 using Maybe = std::optional<Type>;

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "host/request/HostRequest.h"
-#include "host/request/MethodNames.h"
+#include "core/protocol/HostRequest.h"
+#include "core/protocol/MethodNames.h"
 
 // The wire names of a request's members. Reading, writing and describing requests come from this one table, in its
 // order.
-namespace korvo::host {
+namespace korvo::protocol {
 
 // Lists of texts hold strings only, and web requests have no second way to spell anything.
 constexpr auto members(Record<HostRequest>)
@@ -150,4 +150,4 @@ constexpr auto members(Record<HostRequest>)
         optional("app_signature", &HostRequest::appSignature));
 }
 
-} // namespace korvo::host
+} // namespace korvo::protocol

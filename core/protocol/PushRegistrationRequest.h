@@ -3,7 +3,7 @@
 #include "base/Record.h"
 
 // How a device asks for pushes, and for the tokens that start and update its live activities.
-namespace korvo::host {
+namespace korvo::protocol {
 
 enum class PushEnvironment : std::uint8_t { Development, Production };
 
@@ -88,4 +88,4 @@ constexpr auto members(Record<PushRegistrationRequest>)
                   optional("route_epoch", &Push::routeEpoch), optional("live_activity", &Push::liveActivity));
 }
 
-} // namespace korvo::host
+} // namespace korvo::protocol

@@ -3,7 +3,7 @@
 #include "base/Record.h"
 
 // One step of a repository's changes on their way out: commit, push, pull request, merge.
-namespace korvo::host {
+namespace korvo::protocol {
 
 enum class ShipAction : std::uint8_t { Commit, Push, CreatePullRequest, MergePullRequest, RerunChecks };
 
@@ -53,4 +53,4 @@ constexpr auto members(Record<RepositoryShipRequest>)
                   optional("paths", &Ship::paths, refusing(Accept::BytesAsText)));
 }
 
-} // namespace korvo::host
+} // namespace korvo::protocol

@@ -4,7 +4,7 @@
 
 // The question which model should do the next piece of work, with everything that its answer depends on. Money is in
 // millionths of a US dollar.
-namespace korvo::host {
+namespace korvo::protocol {
 
 enum class ModelTier : std::uint8_t { Routine, Standard, Complex }; // each more capable than the one before
 
@@ -124,4 +124,4 @@ constexpr auto members(Record<ModelRoutingRequest>)
                   optional("switch_penalty_micro_usd", &ModelRoutingRequest::switchPenalty));
 }
 
-} // namespace korvo::host
+} // namespace korvo::protocol

@@ -9,7 +9,7 @@ class Writer;
 } // namespace korvo::json
 
 // A web request that the host makes to a port of its own computer, for a client that previews it.
-namespace korvo::host {
+namespace korvo::protocol {
 
 enum class WebMethod : std::uint8_t { Get, Head, Post, Put, Patch, Delete, Options };
 
@@ -58,4 +58,4 @@ constexpr auto members(Record<PreviewWebRequest>)
                   optional("body_length", &PreviewWebRequest::bodyLength));
 }
 
-} // namespace korvo::host
+} // namespace korvo::protocol

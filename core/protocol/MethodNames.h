@@ -1,15 +1,15 @@
 #pragma once
 
 #include "base/RecordNames.h"
-#include "host/request/Method.h"
+#include "core/protocol/Method.h"
 
-namespace korvo::host {
+namespace korvo::protocol {
 
 constexpr auto names(Enumeration<Method>)
 {
     return enumeration<Method>({
 #define KORVO_METHOD(method, name, access, marks) {name, Method::method},
-#include "host/request/Methods.inc"
+#include "core/protocol/Methods.inc"
 #undef KORVO_METHOD
     });
 }
@@ -26,4 +26,4 @@ constexpr auto names(Enumeration<MethodClass>)
                                      {"agent", MethodClass::Agent}});
 }
 
-} // namespace korvo::host
+} // namespace korvo::protocol

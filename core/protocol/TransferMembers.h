@@ -1,9 +1,9 @@
 #pragma once
 
-#include "host/request/SessionReference.h"
+#include "core/protocol/SessionReference.h"
 
 // What requests say about things that travel: attachments, drafts, and a host's way over the relay.
-namespace korvo::host {
+namespace korvo::protocol {
 
 struct AssetDescriptor {
     std::uint16_t version = 1;
@@ -79,4 +79,4 @@ constexpr auto names(Enumeration<GatewayDecision>)
     return enumeration<GatewayDecision>({{"approve", GatewayDecision::Approve}, {"decline", GatewayDecision::Decline}});
 }
 
-} // namespace korvo::host
+} // namespace korvo::protocol

@@ -5,12 +5,12 @@
 #include <optional>
 #include <string_view>
 
-namespace korvo::host {
+namespace korvo::protocol {
 
 // What a client can ask of the host. The numbers never leave the process; the names are the protocol.
 enum class Method : std::uint8_t {
 #define KORVO_METHOD(method, name, access, marks) method,
-#include "host/request/Methods.inc"
+#include "core/protocol/Methods.inc"
 #undef KORVO_METHOD
 };
 
@@ -38,4 +38,4 @@ bool isOpenToDetached(Method method);
 // Reserved for the owner's own app while that is enforced.
 bool needsOwnerApp(Method method);
 
-} // namespace korvo::host
+} // namespace korvo::protocol

@@ -3,7 +3,7 @@
 #include "base/Record.h"
 #include "core/SessionTarget.h"
 
-namespace korvo::host {
+namespace korvo::protocol {
 
 // A session as a client names it: one life of it, on one host. The texts are as they came.
 struct SessionReference {
@@ -24,4 +24,4 @@ constexpr auto members(Record<SessionReference>)
                   required("incarnation", &SessionReference::incarnation));
 }
 
-} // namespace korvo::host
+} // namespace korvo::protocol

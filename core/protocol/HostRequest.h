@@ -1,14 +1,14 @@
 #pragma once
 
-#include "host/request/AccountMembers.h"
-#include "host/request/ClientMembers.h"
-#include "host/request/Method.h"
-#include "host/request/ModelRouting.h"
-#include "host/request/PreviewWebRequest.h"
-#include "host/request/PushRegistrationRequest.h"
-#include "host/request/RepositoryShipRequest.h"
-#include "host/request/SessionMembers.h"
-#include "host/request/TransferMembers.h"
+#include "core/protocol/AccountMembers.h"
+#include "core/protocol/ClientMembers.h"
+#include "core/protocol/Method.h"
+#include "core/protocol/ModelRouting.h"
+#include "core/protocol/PreviewWebRequest.h"
+#include "core/protocol/PushRegistrationRequest.h"
+#include "core/protocol/RepositoryShipRequest.h"
+#include "core/protocol/SessionMembers.h"
+#include "core/protocol/TransferMembers.h"
 
 #include <type_traits>
 
@@ -16,7 +16,7 @@ namespace korvo {
 class Arena;
 }
 
-namespace korvo::host {
+namespace korvo::protocol {
 
 using OptionalText = std::optional<std::string_view>;
 using TextList = std::span<const std::string_view>;
@@ -25,7 +25,7 @@ using TextList = std::span<const std::string_view>;
 // misses. The texts and lists lie in the request's own text or in its arena, so the record lives as long as its Call.
 //
 // Members stand in the order in which they are written, which digests of requests depend on. Their wire names are in
-// host/request/HostRequestMembers.h, which only the code that reads, writes and describes requests includes.
+// core/protocol/HostRequestMembers.h, which only the code that reads, writes and describes requests includes.
 struct HostRequest {
     std::string_view id;
     Method op = Method::Hello;
@@ -202,4 +202,4 @@ void writeJson(json::Writer& writer, const HostRequest& request);
 // has more bytes than a reply may have.
 Result<std::string_view> canonicalText(const HostRequest& request, Arena& arena);
 
-} // namespace korvo::host
+} // namespace korvo::protocol

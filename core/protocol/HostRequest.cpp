@@ -1,8 +1,8 @@
 #include "base/JsonRecord.h"
-#include "host/request/HostRequestMembers.h"
-#include "host/request/Reply.h"
+#include "core/protocol/HostRequestMembers.h"
+#include "core/protocol/Sizes.h"
 
-namespace korvo::host {
+namespace korvo::protocol {
 
 Result<core::SessionTarget> SessionReference::target() const
 {
@@ -61,4 +61,4 @@ Result<std::string_view> canonicalText(const HostRequest& request, Arena& arena)
     return stringifyJsonLimited(arena, command, {}, largestReply);
 }
 
-} // namespace korvo::host
+} // namespace korvo::protocol

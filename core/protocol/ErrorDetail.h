@@ -6,7 +6,7 @@
 #include <optional>
 #include <string>
 
-namespace korvo::host {
+namespace korvo::protocol {
 
 // Which session an error speaks of, as texts for the client.
 struct CurrentSession {
@@ -35,12 +35,13 @@ struct ErrorDetail {
     std::optional<CurrentSession> current;
     std::optional<std::string> method;
     std::optional<std::string> next;
-    std::optional<std::int64_t> retryAfter;
+    std::optional<std::int64_t> retryAfter; // seconds
+    std::optional<std::string> filter;      // of a repository, that stopped the request
 
     bool isEmpty() const
     {
         return !grant && !rule && !path && !field && !limit && !size && !request && !kind && !state && !current && !method &&
-               !next && !retryAfter;
+               !next && !retryAfter && !filter;
     }
 };
 
@@ -52,7 +53,7 @@ constexpr auto members(Record<ErrorDetail>)
                   optional("request", &ErrorDetail::request), optional("kind", &ErrorDetail::kind),
                   optional("state", &ErrorDetail::state), optional("current", &ErrorDetail::current),
                   optional("method", &ErrorDetail::method), optional("next", &ErrorDetail::next),
-                  optional("retry_after", &ErrorDetail::retryAfter));
+                  optional("retry_after", &ErrorDetail::retryAfter), optional("filter", &ErrorDetail::filter));
 }
 
-} // namespace korvo::host
+} // namespace korvo::protocol

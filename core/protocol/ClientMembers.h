@@ -3,7 +3,7 @@
 #include "base/Record.h"
 
 // What a client says of itself: what it speaks, what device it is, how it is being used and when it wants alerts.
-namespace korvo::host {
+namespace korvo::protocol {
 
 struct VersionRange {
     std::uint16_t minimum = 1;
@@ -118,4 +118,4 @@ constexpr auto names(Enumeration<ReadView>)
         {{"history", ReadView::History}, {"tools", ReadView::Tools}, {"changes", ReadView::Changes}});
 }
 
-} // namespace korvo::host
+} // namespace korvo::protocol

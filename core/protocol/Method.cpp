@@ -1,8 +1,8 @@
-#include "host/request/Method.h"
+#include "core/protocol/Method.h"
 
-#include "host/request/MethodNames.h"
+#include "core/protocol/MethodNames.h"
 
-namespace korvo::host {
+namespace korvo::protocol {
 namespace {
 
 enum Marks : std::uint8_t {
@@ -22,7 +22,7 @@ struct Row {
 
 constexpr auto rows = std::to_array<Row>({
 #define KORVO_METHOD(method, name, access, marks) {name, MethodClass::access, marks},
-#include "host/request/Methods.inc"
+#include "core/protocol/Methods.inc"
 #undef KORVO_METHOD
 });
 static_assert(rows.size() == methodCount);
@@ -74,4 +74,4 @@ bool needsOwnerApp(Method method)
     return row(method).marks & OwnerApp;
 }
 
-} // namespace korvo::host
+} // namespace korvo::protocol

@@ -1,10 +1,10 @@
-#include "host/view/ClearedAttention.h"
+#include "core/protocol/Attention.h"
 
 #include "base/JsonRecord.h"
 
 #include <gtest/gtest.h>
 
-namespace korvo::host {
+namespace korvo::protocol {
 namespace {
 
 TEST(ClearedAttention, TellsWhoSettledItEvenWhenNobodyKnows)
@@ -24,4 +24,4 @@ TEST(ClearedAttention, TellsWhoSettledItEvenWhenNobodyKnows)
 }
 
 } // namespace
-} // namespace korvo::host
+} // namespace korvo::protocol

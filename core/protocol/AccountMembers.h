@@ -3,7 +3,7 @@
 #include "base/Record.h"
 
 // What requests say about the accounts that agents run under, and about the tokens that they used.
-namespace korvo::host {
+namespace korvo::protocol {
 
 struct AccountEntry {
     std::string_view id;
@@ -85,4 +85,4 @@ constexpr auto members(Record<TokenQuery>)
                   optional("model", &TokenQuery::model));
 }
 
-} // namespace korvo::host
+} // namespace korvo::protocol

@@ -11,7 +11,7 @@ class Writer;
 } // namespace korvo::json
 
 // What requests say about sessions: which agent, how it is to run, what it is told and answered.
-namespace korvo::host {
+namespace korvo::protocol {
 
 enum class ProviderKind : std::uint8_t { Terminal, Claude, Acp, Codex, Opencode, Grok };
 
@@ -184,4 +184,4 @@ constexpr auto members(Record<AgentParentLink>)
                   optional("outlive", &AgentParentLink::outlive));
 }
 
-} // namespace korvo::host
+} // namespace korvo::protocol
