@@ -1,6 +1,5 @@
 #include "host/entry/DaemonArguments.h"
 
-#include <sys/stat.h>
 
 namespace korvo::host {
 namespace {
@@ -204,21 +203,6 @@ std::string_view missingService(const DaemonOptions& options)
         if (isWanted)
             return name;
     return {};
-}
-
-Result<std::string> makeDefaultStateDirectory(const char* home)
-{
-    std::string path = home ? home : "";
-    while (path.ends_with('/'))
-        path.pop_back();
-    if (!path.starts_with('/'))
-        return Error::InvalidStateDirectory;
-    for (const char* folder : {"/Library", "/Application Support", "/Korvo"}) {
-        path += folder;
-        if (::mkdir(path.c_str(), 0700) != 0 && errno != EEXIST)
-            return Error::UnsafeStateDirectory;
-    }
-    return path + "/CoreHost";
 }
 
 } // namespace korvo::host

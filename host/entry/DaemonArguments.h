@@ -8,7 +8,7 @@ namespace korvo::host {
 
 struct DaemonArguments {
     DaemonOptions options;
-    bool defaultStateDirectory = false; // asked for in place of a path; see below
+    bool defaultStateDirectory = false; // asked for in place of a path
 };
 
 // The words behind "korvo-host". Nothing when they are wrong.
@@ -16,9 +16,5 @@ std::optional<DaemonArguments> readDaemonArguments(std::span<const std::string_v
 
 // What was asked for and this build can't do yet, by its option's name without the dashes. Empty when it can do all.
 std::string_view missingService(const DaemonOptions& options);
-
-// In the home folder, for `--default-state-dir`; the folders that it lies in are made. `InvalidStateDirectory` without
-// a home, `UnsafeStateDirectory`.
-Result<std::string> makeDefaultStateDirectory(const char* home);
 
 } // namespace korvo::host

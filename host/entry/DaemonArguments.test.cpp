@@ -77,16 +77,5 @@ TEST(DaemonArguments, AreRefusedWhenTheyDontFit)
         EXPECT_FALSE(read(line)) << line;
 }
 
-TEST(DefaultStateDirectory, LiesInTheHomeFolder)
-{
-    const testing::TemporaryFolder home;
-    const std::string parent = home / "Library/Application Support/Korvo";
-    EXPECT_EQ(makeDefaultStateDirectory((home.path().string() + "//").c_str()), parent + "/CoreHost");
-    EXPECT_TRUE(std::filesystem::is_directory(parent));
-    for (const char* none : {static_cast<const char*>(nullptr), "", "/", "home"})
-        EXPECT_EQ(makeDefaultStateDirectory(none).error(), Error::InvalidStateDirectory);
-    EXPECT_EQ(makeDefaultStateDirectory("/proc/self").error(), Error::UnsafeStateDirectory);
-}
-
 } // namespace
 } // namespace korvo::host

@@ -1,5 +1,6 @@
 #include "host/entry/DaemonCommand.h"
 
+#include "base/HostFolder.h"
 #include "host/entry/DaemonArguments.h"
 #include "host/entry/StartupFailure.h"
 #include "host/entry/Usage.h"
@@ -163,7 +164,7 @@ int runDaemon(std::span<const std::string_view> words, const Texts& texts)
     if (const auto pinned = ExecutablePins::of(options.providerPins); !pinned)
         return fail(texts, pinned.error());
     if (arguments->defaultStateDirectory) {
-        auto made = makeDefaultStateDirectory(std::getenv("HOME"));
+        auto made = makeHostFolder();
         if (!made)
             return fail(texts, made.error());
         options.stateDirectory = std::move(*made);
