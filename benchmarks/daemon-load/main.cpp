@@ -139,13 +139,13 @@ void measureIdleness(const Daemon& daemon, json::Writer& report)
 
 Outcome fillStore(const std::string& state, unsigned megabytes)
 {
-    constexpr host::Sql insertRow = "INSERT INTO meta(key,value) VALUES(?,?)";
+    constexpr Sql insertRow = "INSERT INTO meta(key,value) VALUES(?,?)";
     constexpr int rowsPerMegabyte = 1000;
     const std::string value(1000, 'x');
     const host::StateFolder folder = TRY(host::StateFolder::open(state));
     const host::HostStore store = TRY(host::openHostStore(folder, {}));
     for (unsigned megabyte = 0; megabyte < megabytes; ++megabyte) {
-        auto change = TRY(host::Transaction::begin(*store.connection));
+        auto change = TRY(Transaction::begin(*store.connection));
         for (int row = 0; row < rowsPerMegabyte; ++row)
             TRY(store.connection->execute(insertRow, fmt::format("load/{}/{}", megabyte, row), value));
         TRY(change.commit());

@@ -57,7 +57,7 @@ struct Host {
                           "VALUES(?,?,'claude','/project','/agent','running')",
                           target(number).session.text(), target(number).incarnation.text())
                 .value();
-        store->setCommits(host::Store::Commits::returnAtOnce);
+        store->setCommits(Store::Commits::returnAtOnce);
     }
 
     void say(std::size_t session, std::int64_t events = 1)
@@ -67,8 +67,8 @@ struct Host {
     }
 
     korvo::testing::TemporaryFolder folder;
-    host::Database database{folder / "host.sqlite", host::PageKey(std::array<Byte, 32>{7})};
-    std::unique_ptr<host::Store> store = host::migrateSchema(database, host::SchemaCheck::full).value();
+    Database database{folder / "host.sqlite", PageKey(std::array<Byte, 32>{7})};
+    std::unique_ptr<Store> store = host::migrateSchema(database, host::SchemaCheck::full).value();
     host::testing::FollowedHost served{*store, target(0).host, folder / "host.sock", systemClock()};
 };
 

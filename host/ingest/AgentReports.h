@@ -5,12 +5,14 @@
 
 #include <string>
 
+namespace korvo {
+class Store;
+}
+
 // What an agent tells of itself beside its work: in which mode it runs, which commands it offers, how it can be set. It
 // is kept for the clients, and settles what the host had asked for. Only within a write transaction; records that tell
 // nothing of the kind change nothing.
 namespace korvo::host {
-
-class Store;
 
 struct PermissionReport {
     std::optional<std::string> mode;      // the agent runs in it now

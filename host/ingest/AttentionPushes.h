@@ -7,11 +7,13 @@
 #include <string_view>
 #include <vector>
 
+namespace korvo {
+class Store;
+}
+
 // The owner's devices are told of what wants the person. Whatever raises an attention queues one row for each device
 // that asked for news of its kind; the push sender takes them from there.
 namespace korvo::host {
-
-class Store;
 
 // Whose devices are told: none while the host has no way to send anything.
 struct PushAudience {

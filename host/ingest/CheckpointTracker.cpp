@@ -1,8 +1,8 @@
 #include "host/ingest/CheckpointTracker.h"
 
 #include "base/JsonRecord.h"
+#include "database/Store.h"
 #include "host/session/RuntimeRecords.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

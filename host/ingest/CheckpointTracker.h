@@ -6,11 +6,13 @@
 #include "host/session/TurnTracker.h"
 #include "host/store/StoreKeys.h"
 
+namespace korvo {
+class Store;
+}
+
 // The turn tracker of a running agent as it lies sealed in `runtime_checkpoints`, for the daemon that takes the agent
 // over. The form is that of earlier daemons, too: it only ever grows.
 namespace korvo::host {
-
-class Store;
 
 SecretBytes encodeTurnTracker(const TurnTracker& tracker);
 Result<TurnTracker> decodeTurnTracker(std::string_view text); // `CorruptStorage`

@@ -2,9 +2,11 @@
 
 #include "host/session/SessionSlot.h"
 
-namespace korvo::host {
-
+namespace korvo {
 class Store;
+}
+
+namespace korvo::host {
 
 // One event of a session besides those of its agent's records. `data` is what the row is to hold. The event's number,
 // for the slot once the caller's transaction has committed; `EventLimit`, or `CorruptStorage` when the store is ahead

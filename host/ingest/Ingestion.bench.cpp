@@ -1,8 +1,8 @@
 #include "base/Random.h"
 #include "base/testing/TemporaryFolder.h"
+#include "database/Database.h"
 #include "host/ingest/Ingestion.h"
 #include "host/session/SessionTransitions.h"
-#include "host/store/Database.h"
 #include "host/store/Schema.h"
 
 #include <benchmark/benchmark.h>

@@ -1,5 +1,6 @@
 #include "host/ingest/Ingestion.h"
 
+#include "database/Store.h"
 #include "host/ingest/AgentReports.h"
 #include "host/ingest/CheckpointTracker.h"
 #include "host/ingest/ChildWork.h"
@@ -18,7 +19,6 @@
 #include "host/session/ParentNotes.h"
 #include "host/session/QueuedTasks.h"
 #include "host/session/SessionLookups.h"
-#include "host/store/Store.h"
 
 #include <cassert>
 

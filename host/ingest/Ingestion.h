@@ -6,6 +6,11 @@
 #include "host/session/SessionSlot.h"
 #include "host/store/StoreKeys.h"
 
+namespace korvo {
+class RandomSource;
+class Store;
+}
+
 // The one way by which something that an agent said or did, or the host about it, becomes lasting: events that clients
 // read, requests, attention, tools, the session's state. It all stands or falls with the caller's transaction.
 //
@@ -13,13 +18,7 @@
 //     ProviderUpdate update = TRY(enterProviderIngestion(ingestion, session, output, now, arena));
 //     TRY(change.commit());
 //     applyProviderUpdate(std::move(update), session, …);
-namespace korvo {
-class RandomSource;
-}
-
 namespace korvo::host {
-
-class Store;
 
 // One piece of an agent's output, translated; or records of the host's own.
 struct TranslatedOutput {

@@ -1,12 +1,12 @@
 #include "host/ingest/InterruptedTurns.h"
 
+#include "database/Store.h"
 #include "host/ingest/CheckpointTracker.h"
 #include "host/ingest/ItemMemo.h"
 #include "host/ingest/TurnMoves.h"
 #include "host/request/HostEvent.h"
 #include "host/session/ExitReason.h"
 #include "host/session/SessionFamily.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -2,9 +2,11 @@
 
 #include "core/records/provider/ItemIdentity.h"
 
-namespace korvo::host {
-
+namespace korvo {
 class Store;
+}
+
+namespace korvo::host {
 
 // What holds the pieces of a streamed message together, over batches and over restarts of the daemon: the client never
 // forgets it either. Kept for the session's latest run.

@@ -7,9 +7,11 @@
 
 #include <vector>
 
-namespace korvo::host {
-
+namespace korvo {
 class Store;
+}
+
+namespace korvo::host {
 
 // The approvals and questions that an agent waits for, while a piece of its output is taken in. The turn's tracker has
 // 16 slots for them; what finds none, or comes when its turn is over, is refused on the host's part, so that the agent

@@ -5,13 +5,16 @@
 #include "core/protocol/SessionParts.h"
 #include "core/records/provider/ProviderRecord.h"
 
+namespace korvo {
+class Store;
+}
+
 // Why an agent waits for its provider, and why its last turn failed, as people are told with the session's status. Both
 // are records in `meta`, one for each session. Times are in seconds since 1970.
 namespace korvo::host {
 
 using namespace protocol;
 
-class Store;
 
 // None when there is none of this very run.
 Result<std::optional<TurnFailure>> readTurnFailure(Store& store, const core::SessionTarget& run);

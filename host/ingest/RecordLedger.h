@@ -3,11 +3,13 @@
 #include "host/ingest/RecordLines.h"
 #include "host/session/SessionSlot.h"
 
+namespace korvo {
+class Store;
+}
+
 // Every batch of an agent's records is a row of `provider_records`, and the same lines are the session's events. The
 // row says what the batch was made from, so that one which comes again is known.
 namespace korvo::host {
-
-class Store;
 
 struct LedgerKey {
     StoredDigest key;     // the run and how far its events had come

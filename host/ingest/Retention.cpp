@@ -1,7 +1,7 @@
 #include "host/ingest/Retention.h"
 
+#include "database/Store.h"
 #include "host/store/Meta.h"
-#include "host/store/Store.h"
 
 #include <vector>
 

@@ -5,11 +5,13 @@
 
 #include <cstdint>
 
+namespace korvo {
+class Store;
+}
+
 // The store doesn't keep what agents said for ever: the latest 16,384 events of a run, and for all sessions together
 // 384 MiB. Beyond that the oldest go, in portions, until 300 MiB are left. The latest batch of a running session stays.
 namespace korvo::host {
-
-class Store;
 
 struct RetentionLimits {
     std::int64_t events = 16'384;         // of one run

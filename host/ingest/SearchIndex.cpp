@@ -1,7 +1,7 @@
 #include "host/ingest/SearchIndex.h"
 
 #include "base/JsonRecord.h"
-#include "host/store/Store.h"
+#include "database/Store.h"
 
 #include <ranges>
 

@@ -1,8 +1,8 @@
+#include "database/Store.h"
 #include "host/ingest/AgentReports.h"
 #include "host/provider/AgentProtocol.h"
 #include "host/provider/acp/AgentState.h"
 #include "host/provider/acp/SettingChanges.h"
-#include "host/store/Store.h"
 
 #include <algorithm>
 

@@ -3,9 +3,9 @@
 #include "core/SessionTarget.h"
 #include "core/protocol/Method.h"
 #include "core/protocol/TransferMembers.h"
+#include "database/Durability.h"
 #include "host/request/Call.h"
 #include "host/request/Command.h"
-#include "host/store/Durability.h"
 
 #include <string>
 #include <vector>

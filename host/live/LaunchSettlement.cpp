@@ -1,5 +1,6 @@
 #include "host/live/LaunchSettlement.h"
 
+#include "database/Store.h"
 #include "host/live/LiveServices.h"
 #include "host/live/LiveSession.h"
 #include "host/platform/ErrorOutput.h"
@@ -7,7 +8,6 @@
 #include "host/request/CommandJournal.h"
 #include "host/session/TurnCauses.h"
 #include "host/store/Meta.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -3,13 +3,16 @@
 #include "base/Result.h"
 #include "host/request/CommandDetails.h"
 
+namespace korvo {
+class Store;
+}
+
 // What a client learns of how a start came out: the state of the command that asked for it and, when the agent never got
 // to work, the reason.
 namespace korvo::host {
 
 struct LiveServices;
 struct LiveSession;
-class Store;
 
 // Once the agent is ready, or has ended before that; nothing until then. A first prompt settles the start itself.
 Outcome settleLaunchCommand(LiveServices& services, LiveSession& session);

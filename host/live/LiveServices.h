@@ -1,10 +1,10 @@
 #pragma once
 
+#include "database/Durability.h"
 #include "host/ingest/Ingestion.h"
 #include "base/EventLoop.h"
 #include "host/session/Reservations.h"
 #include "host/session/SessionProcesses.h"
-#include "host/store/Durability.h"
 
 namespace korvo::host {
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/FileDescriptor.h"
+#include "database/Durability.h"
 #include "host/ingest/Ingestion.h"
 #include "host/live/delivery/AskedControls.h"
 #include "host/live/input/PromptBuilder.h"
@@ -8,7 +9,6 @@
 #include "host/process/Spawn.h"
 #include "host/provider/ProviderFailure.h"
 #include "host/session/ExitReason.h"
-#include "host/store/Durability.h"
 
 namespace korvo::host {
 

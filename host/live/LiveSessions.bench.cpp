@@ -2,9 +2,9 @@
 
 #include "base/Random.h"
 #include "base/testing/TemporaryFolder.h"
+#include "database/Database.h"
 #include "host/live/delivery/TurnBegin.h"
 #include "host/session/SessionTransitions.h"
-#include "host/store/Database.h"
 #include "host/store/Schema.h"
 
 #include <benchmark/benchmark.h>

@@ -1,10 +1,10 @@
 #include "host/live/OwnLines.h"
 
+#include "database/Store.h"
 #include "host/live/InputDelivery.h"
 #include "host/live/LiveServices.h"
 #include "host/live/LiveSession.h"
 #include "host/platform/Sockets.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/store/Durability.h"
+#include "database/Durability.h"
 
 #include <string_view>
 

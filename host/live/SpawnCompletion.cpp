@@ -1,5 +1,6 @@
 #include "host/live/SpawnCompletion.h"
 
+#include "database/Store.h"
 #include "host/live/LaunchSettlement.h"
 #include "host/live/LiveServices.h"
 #include "host/live/LiveSession.h"
@@ -8,7 +9,6 @@
 #include "host/request/Command.h"
 #include "host/request/HostEvent.h"
 #include "host/session/SessionEnd.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -2,10 +2,10 @@
 
 #include "base/JsonRecord.h"
 #include "base/Text.h"
+#include "database/Store.h"
 #include "host/request/Command.h"
 #include "host/request/HostEvent.h"
 #include "host/request/Reply.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

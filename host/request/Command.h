@@ -8,12 +8,14 @@
 
 #include <string>
 
+namespace korvo {
+class Store;
+}
+
 // Every request that changes something leaves a command behind before its effect is carried out, under the id that the
 // client chose. So a client that lost the reply can ask what became of it, and a restart can tell which commands may
 // have reached an agent.
 namespace korvo::host {
-
-class Store;
 
 // SHA-256 of the request's canonical text (HostRequest.h).
 using CommandDigest = std::array<Byte, 32>;

@@ -4,9 +4,11 @@
 
 #include <functional>
 
-namespace korvo::host {
-
+namespace korvo {
 class Store;
+}
+
+namespace korvo::host {
 
 // A command as the store keeps it. Its texts lie in the arena that it was read into.
 struct StoredCommand {

@@ -1,6 +1,6 @@
 #include "host/request/GrantDecisions.h"
 
-#include "host/store/Store.h"
+#include "database/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -4,9 +4,11 @@
 
 #include <string_view>
 
-namespace korvo::host {
-
+namespace korvo {
 class Store;
+}
+
+namespace korvo::host {
 
 // A verdict on what one agent asked of another, as its owner can read it later.
 struct GrantDecision {

@@ -4,10 +4,12 @@
 
 #include <string>
 
+namespace korvo {
+class Store;
+}
+
 // What the owner has decided about this computer as a whole. It outlives a restart.
 namespace korvo::host {
-
-class Store;
 
 // As its owner calls it, or as the system does.
 Result<std::string> readComputerName(Store& store);

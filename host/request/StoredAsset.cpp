@@ -1,7 +1,7 @@
 #include "host/request/StoredAsset.h"
 
 #include "base/JsonRecord.h"
-#include "host/store/Store.h"
+#include "database/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -4,16 +4,16 @@
 #include "core/assets/AssetDescriptor.h"
 #include "core/protocol/Receipt.h"
 
-// What the store knows of an attachment while it is being received and after.
 namespace korvo {
 class Arena;
+class Store;
 }
 
+// What the store knows of an attachment while it is being received and after.
 namespace korvo::host {
 
 using namespace protocol;
 
-class Store;
 
 // Texts lie in the arena.
 struct StoredAsset {

@@ -3,11 +3,14 @@
 #include "core/protocol/SessionMembers.h"
 #include "host/request/RemoteDevice.h"
 
+namespace korvo {
+class Store;
+}
+
 namespace korvo::host {
 
 using namespace protocol;
 
-class Store;
 
 enum class DeviceState : std::uint8_t { NotFound, Pending, Approved, Revoked };
 

@@ -4,12 +4,15 @@
 
 #include <string>
 
+namespace korvo {
+class Store;
+}
+
 // The folder that a session has to itself, beside the project that it was made from.
 namespace korvo::host {
 
 using namespace protocol;
 
-class Store;
 
 enum class WorkspaceState : std::uint8_t { Active, Removing, Removed, Discarded };
 

@@ -3,12 +3,12 @@
 #include "base/LatencyHistogram.h"
 #include "base/Secret.h"
 #include "core/protocol/HostRequest.h"
+#include "database/Durability.h"
 #include "host/request/HostEvent.h"
 #include "host/request/Reply.h"
 #include "host/request/RequestReader.h"
 #include "host/request/figures/ServiceFigures.h"
 #include "host/serve/Dispatcher.h"
-#include "host/store/Durability.h"
 #include "host/view/follow/Followers.h"
 
 #include <utility>

@@ -12,6 +12,7 @@
 #include <string>
 
 namespace korvo {
+class Durability;
 struct LatencyHistogram;
 }
 
@@ -22,7 +23,6 @@ struct HostRequest;
 namespace korvo::host {
 
 class Dispatcher;
-class Durability;
 class Followers;
 struct ConnectionFigures;
 

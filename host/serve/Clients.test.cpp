@@ -4,11 +4,11 @@
 #include "base/testing/TemporaryFolder.h"
 #include "core/protocol/HostRequest.h"
 #include "core/testing/LocalClient.h"
+#include "database/Durability.h"
 #include "host/platform/Sockets.h"
 #include "host/request/Reply.h"
 #include "host/request/RequestReader.h"
 #include "host/serve/Dispatcher.h"
-#include "host/store/Durability.h"
 
 #include <gtest/gtest.h>
 #include <thread>

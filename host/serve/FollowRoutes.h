@@ -2,12 +2,15 @@
 
 #include "base/Identifier.h"
 
+namespace korvo {
+class Store;
+}
+
 namespace korvo::host {
 
 class Dispatcher;
 class EventPages;
 class Followers;
-class Store;
 
 // The methods by which clients catch up with what happened, and hear what happens. All of it outlives the dispatcher.
 void addFollowRoutes(Dispatcher& on, Followers& followers, const EventPages& pages, Store& store, const HostId& host);

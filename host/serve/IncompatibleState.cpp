@@ -1,10 +1,10 @@
 #include "host/serve/IncompatibleState.h"
 
 #include "base/JsonRecord.h"
+#include "database/Durability.h"
 #include "host/serve/Clients.h"
 #include "host/serve/Dispatcher.h"
 #include "host/serve/Listening.h"
-#include "host/store/Durability.h"
 
 namespace korvo::host {
 namespace {

@@ -4,11 +4,11 @@
 #include "core/channel/DirectChunks.h"
 #include "core/channel/EndToEndChannel.h"
 #include "core/protocol/HostRequest.h"
+#include "database/Durability.h"
 #include "host/request/Reply.h"
 #include "host/request/RequestReader.h"
 #include "host/serve/Client.h"
 #include "host/serve/Dispatcher.h"
-#include "host/store/Durability.h"
 
 #include <gtest/gtest.h>
 #include <sys/ioctl.h>

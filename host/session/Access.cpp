@@ -2,6 +2,7 @@
 
 #include "base/Hash.h"
 #include "core/protocol/HostRequest.h"
+#include "database/Store.h"
 #include "host/platform/Ancestry.h"
 #include "host/platform/Peers.h"
 #include "host/request/CommandDigest.h"
@@ -11,7 +12,6 @@
 #include "host/session/RecordIds.h"
 #include "host/session/SessionFamily.h"
 #include "host/session/SessionProcesses.h"
-#include "host/store/Store.h"
 
 #include <unistd.h>
 

@@ -5,6 +5,10 @@
 
 #include <functional>
 
+namespace korvo {
+class Store;
+}
+
 // Who may ask the host for what. The owner's own programs may do all that their connection is good for; agents what
 // concerns themselves and those that they started; other computers' devices what the owner allowed them. Whoever may
 // come from an agent in disguise only watches, and asks the owner for everything else.
@@ -12,7 +16,6 @@ namespace korvo::host {
 
 class OwnerConfirmations;
 class SessionProcesses;
-class Store;
 
 // When the owner's administration takes more than being the owner's program.
 struct OwnerAppRule {

@@ -4,16 +4,16 @@
 #include "base/Record.h"
 #include "core/protocol/SessionParts.h"
 
-// How freely a session's agent may act, and how a switch to another mode stands.
 namespace korvo {
 class Arena;
+class Store;
 }
 
+// How freely a session's agent may act, and how a switch to another mode stands.
 namespace korvo::host {
 
 using namespace protocol;
 
-class Store;
 
 struct AgentPermission {
     using Text = std::optional<std::string_view>;

@@ -6,11 +6,13 @@
 
 #include <limits>
 
+namespace korvo {
+class Store;
+}
+
 // A session's queue has little room. Messages of other agents that found none stay in `a2a_messages`, and this cursor
 // says from where on they are still to be queued. It exists as long as such messages do.
 namespace korvo::host {
-
-class Store;
 
 struct AgentResultsCursor {
     std::int64_t next = 0;        // the first row to queue

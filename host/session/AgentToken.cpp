@@ -2,8 +2,8 @@
 
 #include "base/Hash.h"
 #include "core/protocol/HostRequest.h"
+#include "database/Store.h"
 #include "host/request/Requester.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -2,9 +2,11 @@
 
 #include "host/request/Call.h"
 
-namespace korvo::host {
-
+namespace korvo {
 class Store;
+}
+
+namespace korvo::host {
 
 // For a "hello" with the token that the host gave an agent. It must come from that very agent or a process below it: a
 // token alone opens nothing. `AgentRefused`, and then the connection is refused whatever it asks for.

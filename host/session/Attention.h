@@ -2,8 +2,8 @@
 
 #include "base/RecordNames.h"
 #include "core/SessionTarget.h"
+#include "database/Store.h"
 #include "host/session/StoredDigest.h"
-#include "host/store/Store.h"
 
 // An attention is something in a session that wants the person. Clients list them, and devices are told of them.
 namespace korvo::host {

@@ -1,7 +1,7 @@
 #include "host/session/BudgetHolds.h"
 
+#include "database/Store.h"
 #include "host/session/SessionSlot.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -2,10 +2,13 @@
 
 #include "core/SessionTarget.h"
 
+namespace korvo {
+class Store;
+}
+
 // An agent that has used up its budget is held until the person has answered. The time of its grant doesn't run then.
 namespace korvo::host {
 
-class Store;
 struct SessionSlot;
 
 // Finds the slot's open budget question in the store, after a restart or when a hold may have ended. Without one,

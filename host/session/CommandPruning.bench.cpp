@@ -1,9 +1,9 @@
 #include "host/session/CommandPruning.h"
 
 #include "base/testing/TemporaryFolder.h"
-#include "host/store/Database.h"
+#include "database/Database.h"
+#include "database/Store.h"
 #include "host/store/Schema.h"
-#include "host/store/Store.h"
 
 #include <benchmark/benchmark.h>
 

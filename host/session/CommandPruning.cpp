@@ -1,6 +1,6 @@
 #include "host/session/CommandPruning.h"
 
-#include "host/store/Store.h"
+#include "database/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -4,9 +4,11 @@
 
 #include <cstdint>
 
-namespace korvo::host {
-
+namespace korvo {
 class Store;
+}
+
+namespace korvo::host {
 
 // From this many changed rows on, one pass wasn't enough.
 inline constexpr std::int64_t pruningBatch = 256;

@@ -2,8 +2,8 @@
 
 #include "base/JsonRecord.h"
 #include "base/Text.h"
+#include "database/Store.h"
 #include "host/request/Reply.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

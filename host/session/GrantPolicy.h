@@ -6,14 +6,13 @@
 #include <span>
 #include <string>
 
-// What the owner lets a session's agent do without being asked, and how much of it: the JSON text in `agent_grants`.
 namespace korvo {
 class Arena;
+class Store;
 }
 
+// What the owner lets a session's agent do without being asked, and how much of it: the JSON text in `agent_grants`.
 namespace korvo::host {
-
-class Store;
 
 // Summed over the grant's session and, for a grant that covers its tree, those below.
 struct GrantBudgets {

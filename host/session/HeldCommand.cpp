@@ -1,8 +1,8 @@
 #include "host/session/HeldCommand.h"
 
+#include "database/Store.h"
 #include "host/request/Command.h"
 #include "host/request/TrustedDevices.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

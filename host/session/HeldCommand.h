@@ -3,9 +3,11 @@
 #include "base/Result.h"
 #include "host/request/RemoteDevice.h"
 
-namespace korvo::host {
-
+namespace korvo {
 class Store;
+}
+
+namespace korvo::host {
 
 // A command that was accepted and waits to be run. Meanwhile the owner can take back what allowed it.
 struct HeldCommand {

@@ -4,12 +4,12 @@
 #include "base/Random.h"
 #include "base/Text.h"
 #include "core/protocol/HostRequest.h"
+#include "database/Store.h"
 #include "host/platform/Peers.h"
 #include "host/request/Reply.h"
 #include "host/request/Requester.h"
 #include "host/request/TrustedDevices.h"
 #include "host/session/Access.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

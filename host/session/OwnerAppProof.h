@@ -4,6 +4,7 @@
 
 namespace korvo {
 class RandomSource;
+class Store;
 }
 
 // The owner's app proves that it is itself with a key that never leaves this computer's secure store. It asks for a
@@ -17,7 +18,6 @@ class RandomSource;
 namespace korvo::host {
 
 class Access;
-class Store;
 struct OwnerAppRule;
 
 // Once at the start: whether the app has a key already.

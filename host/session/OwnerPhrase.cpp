@@ -3,6 +3,7 @@
 #include "base/Hash.h"
 #include "base/JsonRecord.h"
 #include "core/protocol/HostRequest.h"
+#include "database/Store.h"
 #include "host/request/AdministrationSummary.h"
 #include "host/request/ComputerName.h"
 #include "host/request/DisplayText.h"
@@ -10,7 +11,6 @@
 #include "host/request/Requester.h"
 #include "host/request/TrustedDevices.h"
 #include "host/session/SessionTargets.h"
-#include "host/store/Store.h"
 
 #include <ctime>
 

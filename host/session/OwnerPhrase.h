@@ -4,9 +4,11 @@
 
 #include <string>
 
-namespace korvo::host {
-
+namespace korvo {
 class Store;
+}
+
+namespace korvo::host {
 
 // What the owner reads when a request waits for their word: one sentence that says what will happen, and on which
 // computer. `OwnerProofRequired` for a request that nobody can confirm this way, or why this one is wrong.

@@ -5,11 +5,14 @@
 
 #include <string>
 
+namespace korvo {
+class Store;
+}
+
 // Notes tell an agent what became of those that it started. They wait in a table, at most one of a kind for each child
 // and 64 in all, until they are delivered.
 namespace korvo::host {
 
-class Store;
 struct SessionSlot;
 
 enum class NoteKind : std::uint8_t { Finished, Failed, Approval, Question, Ended };

@@ -1,8 +1,8 @@
 #include "host/session/PromptCommit.h"
 
+#include "database/Database.h"
+#include "database/Store.h"
 #include "host/session/Reservations.h"
-#include "host/store/Database.h"
-#include "host/store/Store.h"
 
 #include <cassert>
 

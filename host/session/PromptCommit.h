@@ -1,8 +1,8 @@
 #pragma once
 
 #include "core/SessionTarget.h"
+#include "database/Durability.h"
 #include "host/session/Reservation.h"
-#include "host/store/Durability.h"
 
 #include <functional>
 

@@ -1,8 +1,8 @@
 #include "host/session/QueuedTasks.h"
 
 #include "base/Hash.h"
+#include "database/Store.h"
 #include "host/session/SessionSlot.h"
-#include "host/store/Store.h"
 
 #include <cassert>
 

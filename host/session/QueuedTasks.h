@@ -8,11 +8,14 @@
 #include <string>
 #include <vector>
 
+namespace korvo {
+class Store;
+}
+
 // Input that waits until the agent can take it. Each task stands for a command of its own, which stays pending as long
 // as the task exists: settling the command deletes the task.
 namespace korvo::host {
 
-class Store;
 struct SessionSlot;
 
 struct QueuedTask {

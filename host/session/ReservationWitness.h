@@ -7,9 +7,11 @@
 #include <optional>
 #include <string>
 
-namespace korvo::host {
-
+namespace korvo {
 class Store;
+}
+
+namespace korvo::host {
 
 // The end of a chain that commands with an effect outside the store form, in the order in which they were committed: how
 // many links there are, and a digest over the last one and the end before it. What was committed can so be told later,

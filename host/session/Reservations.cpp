@@ -1,6 +1,6 @@
 #include "host/session/Reservations.h"
 
-#include "host/store/Store.h"
+#include "database/Store.h"
 
 #include <cassert>
 

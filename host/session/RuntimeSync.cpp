@@ -1,9 +1,9 @@
 #include "host/session/RuntimeSync.h"
 
+#include "database/Store.h"
 #include "host/session/AgentResultsCursor.h"
 #include "host/session/BudgetHolds.h"
 #include "host/session/SessionSlot.h"
-#include "host/store/Store.h"
 
 #include <cassert>
 

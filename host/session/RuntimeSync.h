@@ -4,9 +4,12 @@
 
 #include <cstdint>
 
+namespace korvo {
+class Store;
+}
+
 namespace korvo::host {
 
-class Store;
 struct SessionSlot;
 
 // Brings the store in line when the agent's program changed state: its budget hold, the messages that were held for it

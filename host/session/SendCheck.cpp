@@ -1,9 +1,9 @@
 #include "host/session/SendCheck.h"
 
 #include "core/protocol/ErrorDetail.h"
+#include "database/Store.h"
 #include "host/request/GrantDecisions.h"
 #include "host/session/QueuedTasks.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

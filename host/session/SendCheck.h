@@ -9,6 +9,10 @@
 
 // Whether one agent may write to another session: the grants that its owner gave decide, and each verdict that kept a
 // message back is noted down.
+namespace korvo {
+class Store;
+}
+
 namespace korvo::protocol {
 struct ErrorDetail;
 }
@@ -17,7 +21,6 @@ namespace korvo::host {
 
 using namespace protocol;
 
-class Store;
 struct QueuedTask;
 
 enum class GrantOutcome : std::uint8_t { Held, Approved, Refused, Covered };

@@ -7,11 +7,14 @@
 
 #include <functional>
 
+namespace korvo {
+class Store;
+}
+
 // A run of a session ends once: with a last event, its row marked as ended, its state moved on, the agent above told
 // and what can't reach it any more settled, all in one transaction. Recording the same end again changes nothing.
 namespace korvo::host {
 
-class Store;
 struct SessionSlot;
 
 // The end of an agent's session. `alongside` is what others have to end in the same transaction. When this fails, the

@@ -1,8 +1,8 @@
 #include "host/session/SessionFamily.h"
 
 #include "base/Arena.h"
+#include "database/Store.h"
 #include "host/session/StateStep.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -5,11 +5,11 @@
 
 #include "core/SessionTarget.h"
 
-// What several services ask the store about a session.
 namespace korvo {
 class Arena;
 }
 
+// What several services ask the store about a session.
 namespace korvo::host {
 
 // A session as other agents know it.

@@ -8,17 +8,17 @@
 #include <string_view>
 #include <vector>
 
-// What every session is doing, as its one stored record says. Nothing sets the record directly: it moves by causes
-// (SessionTransitions.h).
 namespace korvo {
 class Arena;
+class Store;
 }
 
+// What every session is doing, as its one stored record says. Nothing sets the record directly: it moves by causes
+// (SessionTransitions.h).
 namespace korvo::host {
 
 using namespace protocol;
 
-class Store;
 
 // Word that a turn has finished, kept back until the session is idle: its sub-agents may still be at work.
 struct PendingFinish {

@@ -1,7 +1,7 @@
 #include "host/session/SessionTargets.h"
 
 #include "core/protocol/HostRequest.h"
-#include "host/store/Store.h"
+#include "database/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -4,9 +4,11 @@
 #include "core/protocol/SessionReference.h"
 #include "host/request/Call.h"
 
-namespace korvo::host {
-
+namespace korvo {
 class Store;
+}
+
+namespace korvo::host {
 
 // The session that a request names. `InvalidTarget` when it names none or in no valid way, `WrongHost`,
 // `SessionNotFound`. `WrongTarget` when the session has started anew since the client last saw it: then `call.detail`

@@ -1,7 +1,7 @@
 #include "host/session/StatementTranscript.h"
 
 #include "base/Hash.h"
-#include "host/store/Store.h"
+#include "database/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -10,11 +10,10 @@
 
 namespace korvo {
 class Sha256;
+class Store;
 }
 
 namespace korvo::host {
-
-class Store;
 
 // Rows that a witness vouches for, as their statement reads them. The table with names and texts is in
 // StatementTranscript.cpp.

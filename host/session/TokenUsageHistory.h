@@ -6,11 +6,10 @@
 
 namespace korvo {
 class Arena;
+class Store;
 }
 
 namespace korvo::host {
-
-class Store;
 
 // What a provider last said about the tokens that an account has used; empty when it never said anything. `identity` is
 // the digest of who the account belongs to, in hexadecimal. The texts lie in the arena.

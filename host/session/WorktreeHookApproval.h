@@ -5,9 +5,11 @@
 
 #include <string>
 
-namespace korvo::host {
-
+namespace korvo {
 class Store;
+}
+
+namespace korvo::host {
 
 // A repository may bring programs that run when a worktree of it is made or removed, and a list of files to copy into
 // it. Each is used only as long as its content has the digest (SHA-256, in hexadecimal) that the owner approved.

@@ -1,8 +1,8 @@
 #include "host/state/HandoffLeases.h"
 
+#include "database/Store.h"
 #include "host/platform/ProcessRegistry.h"
 #include "host/platform/StateEntries.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -4,12 +4,15 @@
 
 #include <optional>
 
+namespace korvo {
+class Store;
+}
+
 // A new host made in the place of another one leaves a record beside its state directory: which host was replaced,
 // which one was made, and whether it was finished. So a store put there from elsewhere isn't taken for the new host.
 namespace korvo::host {
 
 class StateClaim;
-class Store;
 struct HostIdentity;
 struct StoreKeyMaterial;
 

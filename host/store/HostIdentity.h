@@ -3,7 +3,7 @@
 #include "base/Curve25519.h"
 #include "base/Identifier.h"
 #include "base/Random.h"
-#include "host/store/Store.h"
+#include "database/Store.h"
 #include "host/store/StoreKeys.h"
 
 namespace korvo::host {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/store/Database.h"
+#include "database/Database.h"
 #include "host/store/HostIdentity.h"
 #include "host/store/Schema.h"
 #include "host/store/StoreKeyStatus.h"

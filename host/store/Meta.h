@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/store/Store.h"
+#include "database/Store.h"
 
 #include <optional>
 #include <string>

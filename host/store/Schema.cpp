@@ -1,6 +1,7 @@
 #include "host/store/Schema.h"
 
-#include "host/store/Database.h"
+#include "database/Database.h"
+#include "database/SchemaStep.h"
 
 #include <filesystem>
 
@@ -48,7 +49,7 @@ Outcome settleOldTurns(Store& store)
 
 Outcome applyMigration(Store& store, std::int64_t version, const char* script)
 {
-    TRY(store.runScript(script));
+    TRY(applySchemaStep(store, script, version));
     if (version == 12)
         TRY(settleOldTurns(store));
     if (TRY(readVersionAndDigest(store)) != SchemaFormat{version, std::string(schemaStep(version).tag)})

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "database/Store.h"
 #include "host/store/SchemaSteps.h"
-#include "host/store/Store.h"
 
 // The tables of the host's database, and how they came to be what they are: step by step, each in a transaction of its
 // own, so that a start that was cut short goes on where it stopped.

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "database/Store.h"
 #include "host/store/SealedValue.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 

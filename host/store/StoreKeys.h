@@ -8,7 +8,6 @@ namespace korvo::host {
 
 using StoreKey = Secret<32>;
 using MasterKey = Secret<32>;
-using PageKey = Secret<32>;
 using KeyId = std::array<Byte, 16>;
 
 struct StoreKeyMaterial {
@@ -16,7 +15,7 @@ struct StoreKeyMaterial {
     Secret<32> sealingKey;           // seals single values (SealedValue.h)
     std::array<Byte, 16> check;      // proves in the header that the master key is the right one,
     std::array<Byte, 16> pagesCheck; // or this one, where the database's pages are encrypted
-    PageKey pageKey;                 // encrypts the database
+    Secret<32> pageKey;              // encrypts the database
 };
 
 StoreKeyMaterial deriveStoreKeyMaterial(const MasterKey& master);

@@ -2,7 +2,7 @@
 
 #include "base/JsonRecord.h"
 #include "base/PrivateFile.h"
-#include "host/store/Store.h"
+#include "database/Store.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>

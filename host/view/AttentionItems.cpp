@@ -1,7 +1,7 @@
 #include "host/view/AttentionItems.h"
 
+#include "database/Store.h"
 #include "host/ingest/requests/RequestRecords.h"
-#include "host/store/Store.h"
 #include "host/view/SessionRequests.h"
 
 namespace korvo::host {

@@ -7,16 +7,16 @@
 #include <set>
 #include <vector>
 
-// What wants the person, as clients read it: in a list that they ask for, and in the pages of those who follow it.
 namespace korvo {
 class Arena;
+class Store;
 }
 
+// What wants the person, as clients read it: in a list that they ask for, and in the pages of those who follow it.
 namespace korvo::host {
 
 using namespace protocol;
 
-class Store;
 
 // The ids of all that nobody has settled yet, above `after`, oldest first. With a scope only those of that run.
 Result<std::vector<std::int64_t>> findOpenAttention(Store& store, std::int64_t after,

@@ -2,11 +2,14 @@
 
 #include "host/request/Call.h"
 
+namespace korvo {
+class Store;
+}
+
 namespace korvo::host {
 
 class Access;
 class OwnerConfirmations;
-class Store;
 
 struct AttentionSources {
     Store& store;

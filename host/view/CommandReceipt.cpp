@@ -1,11 +1,11 @@
 #include "host/view/CommandReceipt.h"
 
 #include "core/protocol/HostRequest.h"
+#include "database/Store.h"
 #include "host/request/CommandJournal.h"
 #include "host/request/Reply.h"
 #include "host/request/Requester.h"
 #include "host/session/SessionFamily.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

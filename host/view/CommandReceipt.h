@@ -4,10 +4,13 @@
 
 #include <functional>
 
+namespace korvo {
+class Store;
+}
+
 namespace korvo::host {
 
 class CommandJournal;
-class Store;
 
 // What became of the command that the call names, or that there is none: which is also what those are told whom it
 // doesn't concern. With `wait_ms` the answer comes when the command is settled, at the latest after three seconds.

@@ -1,12 +1,12 @@
 #include "host/view/HostStatus.h"
 
 #include "core/protocol/HostRequest.h"
+#include "database/Store.h"
 #include "host/platform/Release.h"
 #include "host/request/CommandJournal.h"
 #include "host/request/ComputerName.h"
 #include "host/request/HostSettings.h"
 #include "host/request/Reply.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -5,10 +5,13 @@
 #include "host/request/Call.h"
 #include "host/store/StoreKeyStatus.h"
 
+namespace korvo {
+class Store;
+}
+
 namespace korvo::host {
 
 class CommandJournal;
-class Store;
 
 // What the host's status tells besides what it finds out itself.
 struct HostStanding {

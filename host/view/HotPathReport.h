@@ -2,11 +2,14 @@
 
 #include "base/JsonWriter.h"
 
+namespace korvo {
+struct StoreStatistics;
+}
+
 namespace korvo::host {
 
 class RequestFigures;
 struct ServiceFigures;
-struct StoreStatistics;
 
 // What the steps of the host's main paths cost, as one object: each list of names stands beside the numbers that it
 // explains. `store` is the event loop's connection.

@@ -1,6 +1,6 @@
 #include "host/view/OverviewRevision.h"
 
-#include "host/store/Store.h"
+#include "database/Store.h"
 
 namespace korvo::host {
 namespace {

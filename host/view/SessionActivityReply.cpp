@@ -2,8 +2,8 @@
 
 #include "core/protocol/HostRequest.h"
 #include "core/records/provider/RecordWords.h"
+#include "database/Store.h"
 #include "host/session/SessionTargets.h"
-#include "host/store/Store.h"
 #include "host/view/ReplyList.h"
 #include "host/view/SessionTexts.h"
 

@@ -1,8 +1,8 @@
 #include "host/view/SessionRequests.h"
 
+#include "database/Store.h"
 #include "host/ingest/requests/ReadableInputs.h"
 #include "host/ingest/requests/RequestRecords.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

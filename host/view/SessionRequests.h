@@ -6,9 +6,11 @@
 #include <string_view>
 #include <vector>
 
-namespace korvo::host {
-
+namespace korvo {
 class Store;
+}
+
+namespace korvo::host {
 
 // What an agent has asked and nobody has settled yet.
 struct WaitingRequest {

@@ -1,8 +1,8 @@
 #include "host/view/SessionRow.h"
 
 #include "core/protocol/SessionReference.h"
+#include "database/Store.h"
 #include "host/session/SessionLookups.h"
-#include "host/store/Store.h"
 #include "host/view/SessionProjects.h"
 
 namespace korvo::host {

@@ -2,10 +2,10 @@
 
 #include "base/testing/TemporaryFolder.h"
 #include "core/protocol/HostRequest.h"
+#include "database/Database.h"
+#include "database/Store.h"
 #include "host/request/Requester.h"
 #include "host/request/figures/RequestFigures.h"
-#include "host/store/Database.h"
-#include "host/store/Store.h"
 
 #include <benchmark/benchmark.h>
 

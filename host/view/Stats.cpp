@@ -1,6 +1,9 @@
 #include "host/view/Stats.h"
 
 #include "core/protocol/HostRequest.h"
+#include "database/Database.h"
+#include "database/SqliteStatus.h"
+#include "database/Store.h"
 #include "host/platform/Log.h"
 #include "host/platform/Release.h"
 #include "host/platform/Resources.h"
@@ -8,9 +11,6 @@
 #include "host/request/Reply.h"
 #include "host/request/figures/RequestFigures.h"
 #include "host/session/SessionSlot.h"
-#include "host/store/Database.h"
-#include "host/store/SqliteStatus.h"
-#include "host/store/Store.h"
 #include "host/view/HotPathReport.h"
 #include "host/view/StoreReport.h"
 

@@ -6,10 +6,13 @@
 
 #include <functional>
 
+namespace korvo {
+class Store;
+}
+
 namespace korvo::host {
 
 class RequestFigures;
-class Store;
 
 // What `stats` tells of. All of it is read when the request comes, on the event loop's thread.
 struct StatsSources {

@@ -1,6 +1,6 @@
 #include "host/view/StoreReport.h"
 
-namespace korvo::host {
+namespace korvo {
 
 void writeJson(json::Writer& writer, const StoreStatistics::Timed& calls)
 {
@@ -10,7 +10,7 @@ void writeJson(json::Writer& writer, const StoreStatistics::Timed& calls)
     writer.endObject();
 }
 
-void writeConnection(json::Writer& writer, const StoreStatistics& statistics, bool open)
+void host::writeConnection(json::Writer& writer, const StoreStatistics& statistics, bool open)
 {
     writer.beginObject().key("statements").beginObject();
     writer.member("coverage", "owned_queries_constructor_checks_and_exec_excluded").member("enabled", open);
@@ -25,4 +25,4 @@ void writeConnection(json::Writer& writer, const StoreStatistics& statistics, bo
     writer.endObject();
 }
 
-} // namespace korvo::host
+} // namespace korvo

@@ -1,11 +1,11 @@
 #pragma once
 
 #include "base/LatencyReport.h"
-#include "host/store/StatementCache.h"
-#include "host/store/StoreStatistics.h"
+#include "database/StatementCache.h"
+#include "database/StoreStatistics.h"
 
 // How the store's own statistics stand in the host's reports.
-namespace korvo::host {
+namespace korvo {
 
 constexpr auto members(Record<StatementCache::Counters>)
 {
@@ -27,7 +27,11 @@ constexpr auto members(Record<StoreStatistics::Work>)
 
 void writeJson(json::Writer& writer, const StoreStatistics::Timed& calls);
 
+namespace host {
+
 // One connection. `open` tells a connection that has done nothing from one that isn't there.
 void writeConnection(json::Writer& writer, const StoreStatistics& statistics, bool open);
 
-} // namespace korvo::host
+} // namespace host
+
+} // namespace korvo

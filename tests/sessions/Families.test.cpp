@@ -13,8 +13,8 @@ using testing::memberOf;
 using testing::OpenStore;
 using testing::RunningHost;
 
-constexpr host::Sql insertParent = "INSERT INTO session_parents VALUES(?,?,?,'helper',0)";
-constexpr host::Sql countNotes = "SELECT count(*) FROM agent_pending_notes WHERE child=? AND kind=?";
+constexpr Sql insertParent = "INSERT INTO session_parents VALUES(?,?,?,'helper',0)";
+constexpr Sql countNotes = "SELECT count(*) FROM agent_pending_notes WHERE child=? AND kind=?";
 
 // May do something only once it is allowed.
 constexpr std::string_view asking = R"(< "method":"session/prompt"

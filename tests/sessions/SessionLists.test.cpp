@@ -103,7 +103,7 @@ TEST_F(SessionLists, GiveEachOfThousandsOnceWhileAgentsComeAndGo)
     HostId id;
     {
         testing::HostPast past(host);
-        auto change = host::Transaction::begin(past.store()).value();
+        auto change = Transaction::begin(past.store()).value();
         for (std::uint32_t number = 1; number <= 5'000; ++number) {
             const core::SessionTarget session = past.addSession(number);
             id = session.host;

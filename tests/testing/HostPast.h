@@ -16,7 +16,7 @@ public:
     }
     ~HostPast() { opened_.database->durability().stop(); }
 
-    host::Store& store() { return *opened_.connection; }
+    Store& store() { return *opened_.connection; }
 
     core::SessionTarget addSession(std::uint32_t number)
     {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "host/store/Database.h"
-#include "host/store/Store.h"
+#include "database/Database.h"
+#include "database/Store.h"
 #include "host/store/StoreKeyCreation.h"
 #include "tests/testing/RunningHost.h"
 
@@ -16,17 +16,17 @@ public:
                     host::ensureStoreKey({folder_, {}, systemRandom()}, host::StoreKeyRequest::File, {})
                         .value()
                         .keys.pageKey.copy()),
-          store_(host::Store::open(database_, host::Store::Access::readWrite).value())
+          store_(Store::open(database_, Store::Access::readWrite).value())
     {
     }
 
-    host::Store& operator*() { return *store_; }
-    host::Store* operator->() { return store_.get(); }
+    Store& operator*() { return *store_; }
+    Store* operator->() { return store_.get(); }
 
 private:
     const host::StateFolder folder_;
-    host::Database database_;
-    const std::unique_ptr<host::Store> store_;
+    Database database_;
+    const std::unique_ptr<Store> store_;
 };
 
 } // namespace korvo::testing

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "database/Store.h"
 #include "host/ingest/records/RecordProcessor.h"
 #include "host/provider/Translation.h"
-#include "host/store/Store.h"
 
 // The stages that each record of a batch goes through, and what they share. A stage may change the record, put others
 // before it, leave it out, or end the agent with an error.

@@ -4,10 +4,12 @@
 #include "host/request/Call.h"
 #include "host/session/SessionSlot.h"
 
+namespace korvo {
+class Store;
+}
+
 // Holds what an agent said against what the store knows of its turns, tools and requests, before any of it is stored.
 namespace korvo::host {
-
-class Store;
 
 struct RecordBatch {
     const SessionSlot& slot;

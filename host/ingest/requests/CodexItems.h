@@ -5,11 +5,13 @@
 
 #include <string>
 
+namespace korvo {
+class Store;
+}
+
 // A Codex agent asks for an approval by naming a command or file edit that it reported before. So the host keeps these,
 // and puts into each approval, as `korvoReview`, the item and whether it is all there is to see.
 namespace korvo::host {
-
-class Store;
 
 // Keeps a file edit or command for the approvals that will name it. An approval that waits, and for which another
 // version of this edit was reviewed, can't be approved any more. `turn` stands in when the record names none.

@@ -1,8 +1,8 @@
 #include "host/ingest/requests/HostRefusals.h"
 
+#include "database/Store.h"
 #include "host/provider/AgentProtocol.h"
 #include "host/provider/AgentRequests.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -6,10 +6,12 @@
 
 #include <string>
 
+namespace korvo {
+class Store;
+}
+
 // Requests of agents that the host declines itself.
 namespace korvo::host {
-
-class Store;
 
 // Why the host declines a request instead of asking the person, for programs and in words.
 struct Decline {

@@ -1,7 +1,7 @@
 #include "host/ingest/requests/ReadableInputs.h"
 
 #include "base/JsonReader.h"
-#include "host/store/Store.h"
+#include "database/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -4,12 +4,14 @@
 
 #include <string_view>
 
+namespace korvo {
+class Store;
+}
+
 // A client reads no status reply of more than 1 MiB or 32 levels. So of the inputs that wait for a person's word, those
 // go out whole that leave room for the rest of the reply; any other is shown as `{}`. What nobody could read, nobody
 // may approve: the status, the attention lists and the delivery of approvals all ask here.
 namespace korvo::host {
-
-class Store;
 
 // A session's waiting inputs, one after the other in the order of their rows.
 class ReadableInputs {

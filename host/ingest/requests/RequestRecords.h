@@ -5,10 +5,12 @@
 
 #include <string>
 
+namespace korvo {
+class Store;
+}
+
 // The questions and approvals that agents ask for, as rows of `provider_requests`.
 namespace korvo::host {
-
-class Store;
 
 enum class RequestState : std::uint8_t {
     Pending,

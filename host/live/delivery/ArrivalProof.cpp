@@ -1,9 +1,9 @@
 #include "host/live/delivery/ArrivalProof.h"
 
+#include "database/Store.h"
 #include "host/ingest/TurnMoves.h"
 #include "host/live/LiveSession.h"
 #include "host/provider/RequestIds.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -5,9 +5,12 @@
 
 #include <span>
 
+namespace korvo {
+class Store;
+}
+
 namespace korvo::host {
 
-class Store;
 struct LiveSession;
 
 // After a crash nobody can know whether some inputs have reached their agent, so it takes no other until the turn that

@@ -1,8 +1,8 @@
 #include "host/live/delivery/AskedControls.h"
 
+#include "database/Store.h"
 #include "host/live/LiveServices.h"
 #include "host/live/LiveSession.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -1,16 +1,19 @@
 #pragma once
 
+#include "database/Durability.h"
 #include "host/live/SessionControl.h"
 #include "host/request/Command.h"
-#include "host/store/Durability.h"
 
 #include <string>
+
+namespace korvo {
+class Store;
+}
 
 namespace korvo::host {
 
 struct LiveServices;
 struct LiveSession;
-class Store;
 
 // A stop that a command has asked for. Like all else it's carried out only once the command is on disk.
 struct AskedControl {

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "database/Store.h"
 #include "host/request/Command.h"
 #include "host/session/StoredDigest.h"
-#include "host/store/Store.h"
 
 #include <functional>
 #include <span>

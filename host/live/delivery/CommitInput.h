@@ -5,9 +5,12 @@
 
 #include <functional>
 
+namespace korvo {
+class Store;
+}
+
 namespace korvo::host {
 
-class Store;
 struct LiveServices;
 struct LiveSession;
 

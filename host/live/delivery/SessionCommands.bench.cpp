@@ -1,11 +1,11 @@
 #include "base/Random.h"
 #include "base/testing/TemporaryFolder.h"
+#include "database/Database.h"
 #include "host/live/LiveSessions.h"
 #include "host/live/delivery/SessionCommands.h"
 #include "host/request/RequestReader.h"
 #include "host/request/Requester.h"
 #include "host/session/SessionTransitions.h"
-#include "host/store/Database.h"
 #include "host/store/Schema.h"
 
 #include <benchmark/benchmark.h>

@@ -3,6 +3,7 @@
 #include "base/JsonWriter.h"
 #include "base/Text.h"
 #include "core/protocol/HostRequest.h"
+#include "database/Store.h"
 #include "host/live/LiveSessions.h"
 #include "host/live/delivery/CommitInput.h"
 #include "host/live/delivery/InputWriter.h"
@@ -16,7 +17,6 @@
 #include "host/session/SessionFamily.h"
 #include "host/session/SessionTargets.h"
 #include "host/session/SessionTransitions.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

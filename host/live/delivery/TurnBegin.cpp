@@ -1,12 +1,12 @@
 #include "host/live/delivery/TurnBegin.h"
 
+#include "database/Store.h"
 #include "host/ingest/ProviderLimits.h"
 #include "host/ingest/RecordLedger.h"
 #include "host/ingest/state/TranslationStates.h"
 #include "host/live/LiveServices.h"
 #include "host/live/LiveSession.h"
 #include "host/session/RuntimeRecords.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -1,8 +1,8 @@
 #include "host/live/input/AgentControl.h"
 
 #include "core/protocol/HostRequest.h"
+#include "database/Store.h"
 #include "host/request/Requester.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -6,10 +6,12 @@
 #include <optional>
 #include <string_view>
 
+namespace korvo {
+class Store;
+}
+
 // What stands between a person's word on an agent's request and the agent.
 namespace korvo::host {
-
-class Store;
 
 // For a decision from outside the conversation, a notification say. Only the approval of a harmless command passes, and
 // only when `shown`, the text that the person decided on, is the whole command. Denying always does; no question can be

@@ -2,8 +2,8 @@
 
 #include "base/Arena.h"
 #include "core/protocol/ErrorDetail.h"
+#include "database/Store.h"
 #include "host/request/GrantDecisions.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

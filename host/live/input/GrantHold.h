@@ -8,6 +8,10 @@
 
 // Grants can limit the work of a session and of those below it. What is said to an agent whose limits are used up is
 // held until the person has decided.
+namespace korvo {
+class Store;
+}
+
 namespace korvo::protocol {
 struct ErrorDetail;
 }
@@ -16,7 +20,6 @@ namespace korvo::host {
 
 using namespace protocol;
 
-class Store;
 
 // Which limit of a grant is used up, in words; none while there is room. `session` is whose grant it is.
 using AskBudget =

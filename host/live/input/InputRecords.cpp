@@ -1,10 +1,10 @@
 #include "host/live/input/InputRecords.h"
 
 #include "base/JsonRecord.h"
+#include "database/Store.h"
 #include "host/live/input/MessageFiles.h"
 #include "host/provider/acp/SettingChanges.h"
 #include "host/session/AgentPermission.h"
-#include "host/store/Store.h"
 
 #include <cassert>
 

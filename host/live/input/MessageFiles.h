@@ -5,10 +5,12 @@
 
 #include <span>
 
+namespace korvo {
+class Store;
+}
+
 // The files that a person attaches to a message.
 namespace korvo::host {
-
-class Store;
 
 // Each must have arrived whole. The errors of host/request/StoredAsset.h.
 Result<std::vector<AttachedFile>> findMessageFiles(Store& store, const HostId& host, const SessionReference& target,

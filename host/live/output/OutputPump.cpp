@@ -1,5 +1,6 @@
 #include "host/live/output/OutputPump.h"
 
+#include "database/Store.h"
 #include "host/ingest/state/TranslationStates.h"
 #include "host/live/LiveServices.h"
 #include "host/live/LiveSession.h"
@@ -12,7 +13,6 @@
 #include "host/request/figures/ServiceFigures.h"
 #include "host/session/RuntimeRecords.h"
 #include "host/session/StatementTranscript.h"
-#include "host/store/Store.h"
 
 #include <cassert>
 

@@ -1,5 +1,6 @@
 #include "host/live/recovery/AdoptedRuntime.h"
 
+#include "database/Store.h"
 #include "host/ingest/CheckpointTracker.h"
 #include "host/ingest/ItemMemo.h"
 #include "host/ingest/state/TranslationStates.h"
@@ -8,7 +9,6 @@
 #include "host/session/RuntimeRecords.h"
 #include "host/session/SessionFamily.h"
 #include "host/session/SessionLookups.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

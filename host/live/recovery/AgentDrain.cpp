@@ -1,5 +1,6 @@
 #include "host/live/recovery/AgentDrain.h"
 
+#include "database/Store.h"
 #include "host/live/InputDelivery.h"
 #include "host/live/LiveSessions.h"
 #include "host/live/SessionControl.h"
@@ -7,7 +8,6 @@
 #include "host/platform/Sockets.h"
 #include "host/process/guardian/GuardianHandles.h"
 #include "host/session/BudgetHolds.h"
-#include "host/store/Store.h"
 
 #include <cstdlib>
 

@@ -1,9 +1,9 @@
 #include "host/live/recovery/OrphanedChildren.h"
 
+#include "database/Store.h"
 #include "host/live/LiveSessions.h"
 #include "host/live/SessionControl.h"
 #include "host/session/SessionFamily.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

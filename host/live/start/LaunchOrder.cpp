@@ -3,6 +3,7 @@
 #include "base/JsonRecord.h"
 #include "base/Random.h"
 #include "core/protocol/HostRequest.h"
+#include "database/Store.h"
 #include "host/live/InputDelivery.h"
 #include "host/provider/AgentProtocol.h"
 #include "host/provider/programs/ModelSettings.h"
@@ -12,7 +13,6 @@
 #include "host/session/AgentPermission.h"
 #include "host/session/SessionLookups.h"
 #include "host/session/SessionTargets.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

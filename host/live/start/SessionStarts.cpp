@@ -2,6 +2,7 @@
 
 #include "core/protocol/HostRequest.h"
 #include "core/protocol/HostRequest.h"
+#include "database/Store.h"
 #include "host/live/OwnLines.h"
 #include "host/live/output/StorageTrouble.h"
 #include "host/live/start/LaunchRows.h"
@@ -12,7 +13,6 @@
 #include "host/request/Requester.h"
 #include "host/session/RuntimeSync.h"
 #include "host/session/SessionFamily.h"
-#include "host/store/Store.h"
 
 #include <filesystem>
 

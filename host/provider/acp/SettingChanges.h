@@ -3,6 +3,10 @@
 #include "core/SessionTarget.h"
 #include "host/provider/acp/Configuration.h"
 
+namespace korvo {
+class Store;
+}
+
 // A person's change to a setting that an ACP agent offers, from the moment it is asked for until the agent has
 // answered. Meanwhile a barrier stands before the agent: it gets no other change, and no message whose meaning would
 // depend on this one.
@@ -10,7 +14,6 @@ namespace korvo::host {
 
 using namespace protocol;
 
-class Store;
 
 namespace acp {
 

@@ -3,7 +3,7 @@
 #include "base/Hash.h"
 #include "base/Random.h"
 #include "base/Text.h"
-#include "host/store/Store.h"
+#include "database/Store.h"
 
 #include <cassert>
 

@@ -6,12 +6,11 @@
 
 namespace korvo {
 class RandomSource;
+class Store;
 }
 
 // How an agent calls back into its host, and how the host knows it again.
 namespace korvo::host {
-
-class Store;
 
 struct AgentVariables {
     std::vector<std::string> variables; // for `ProgramStart`, with the token among them: wiped with the object

@@ -1,10 +1,10 @@
 #include "host/provider/programs/ChildLaunch.h"
 
+#include "database/Store.h"
 #include "host/provider/programs/EffortLevel.h"
 #include "host/provider/programs/PermissionModes.h"
 #include "host/session/AgentPermission.h"
 #include "host/session/SessionLookups.h"
-#include "host/store/Store.h"
 
 #include <algorithm>
 

@@ -3,16 +3,16 @@
 #include "base/Identifier.h"
 #include "core/protocol/SessionMembers.h"
 
-// A child agent gets no wider model, effort or permission than its parent has.
 namespace korvo {
 class Arena;
+class Store;
 }
 
+// A child agent gets no wider model, effort or permission than its parent has.
 namespace korvo::host {
 
 using namespace protocol;
 
-class Store;
 
 // How a parent runs, as far as its children are concerned.
 struct ParentLaunch {

@@ -7,11 +7,11 @@
 
 namespace korvo {
 class RandomSource;
+class Store;
 }
 
 namespace korvo::host {
 
-class Store;
 class Workers;
 
 // What clients ask about the agent programs of this computer, before they start one. The answers follow later, as files

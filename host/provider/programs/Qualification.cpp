@@ -3,11 +3,11 @@
 #include "base/Hash.h"
 #include "base/Random.h"
 #include "base/Text.h"
+#include "database/Store.h"
 #include "host/provider/programs/Conformance.h"
 #include "host/provider/programs/Declarations.h"
 #include "host/provider/programs/ProbeWalls.h"
 #include "host/provider/programs/ProgramDeclaration.h"
-#include "host/store/Store.h"
 
 #include <algorithm>
 #include <filesystem>

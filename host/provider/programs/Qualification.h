@@ -5,13 +5,12 @@
 
 namespace korvo {
 class RandomSource;
+class Store;
 }
 
 // Whether a program may run sessions. The verdict belongs to the file, not to its path, and to the launch declaration
 // by which it was judged: replace either, and the program is judged anew.
 namespace korvo::host {
-
-class Store;
 
 struct ExecutableVerdict {
     std::string executable;

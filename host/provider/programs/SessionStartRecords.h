@@ -4,16 +4,16 @@
 
 #include "core/SessionTarget.h"
 
-// What the start of a session writes besides its row in `sessions`. All of it belongs into the start's own transaction.
 namespace korvo {
 class Arena;
+class Store;
 }
 
+// What the start of a session writes besides its row in `sessions`. All of it belongs into the start's own transaction.
 namespace korvo::host {
 
 using namespace protocol;
 
-class Store;
 
 struct ParentRecord {
     core::SessionTarget parent;

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/LatencyReport.h"
-#include "host/store/StoreStatistics.h"
+#include "database/StoreStatistics.h"
 
 // Which of the host's work the time of its event loop goes to while it writes to the store.
 namespace korvo::host {

@@ -1,5 +1,8 @@
 #pragma once
 
+#include "database/Database.h"
+#include "database/Durability.h"
+#include "database/Store.h"
 #include "host/platform/Sockets.h"
 #include "host/request/OwnerConfirmations.h"
 #include "host/request/figures/ServiceFigures.h"
@@ -9,9 +12,6 @@
 #include "host/serve/FollowRoutes.h"
 #include "host/session/Access.h"
 #include "host/session/SessionProcesses.h"
-#include "host/store/Database.h"
-#include "host/store/Durability.h"
-#include "host/store/Store.h"
 #include "host/view/follow/Followers.h"
 
 #include <future>

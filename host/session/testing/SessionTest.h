@@ -2,9 +2,9 @@
 
 #include "base/testing/TemporaryFolder.h"
 #include "core/SessionTarget.h"
+#include "database/Database.h"
+#include "database/Store.h"
 #include "host/request/Command.h"
-#include "host/store/Database.h"
-#include "host/store/Store.h"
 
 #include <functional>
 #include <gtest/gtest.h>

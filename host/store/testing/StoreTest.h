@@ -1,37 +1,10 @@
 #pragma once
 
-#include "base/testing/TemporaryFolder.h"
-#include "host/store/Database.h"
-#include "host/store/Store.h"
-
-#include <gtest/gtest.h>
+#include "database/testing/StoreTest.h"
 
 namespace korvo::host::testing {
 
-inline PageKey pageKey(Byte value = 7)
-{
-    PageKey key;
-    std::ranges::fill(key.mutableBytes(), value);
-    return key;
-}
-
-// A database in a folder of its own, with a table of notes.
-class StoreTest : public ::testing::Test {
-protected:
-    static constexpr Sql insertNote = "INSERT INTO notes(text) VALUES(?)";
-    static constexpr Sql countNotes = "SELECT COUNT(*) FROM notes";
-
-    std::unique_ptr<Store> open(Store::Access access = Store::Access::create,
-                                Store::Commits commits = Store::Commits::waitForDisk)
-    {
-        auto store = Store::open(database, access, commits).value();
-        if (access == Store::Access::create)
-            store->runScript("CREATE TABLE IF NOT EXISTS notes(id INTEGER PRIMARY KEY,text TEXT)").value();
-        return store;
-    }
-
-    korvo::testing::TemporaryFolder folder;
-    Database database{folder / "host.sqlite", pageKey()};
-};
+using korvo::testing::pageKey;
+using korvo::testing::StoreTest;
 
 } // namespace korvo::host::testing

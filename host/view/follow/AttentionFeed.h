@@ -6,13 +6,16 @@
 
 #include <vector>
 
+namespace korvo {
+class Store;
+}
+
 namespace korvo::protocol {
 struct ClearedList;
 }
 
 namespace korvo::host {
 
-class Store;
 struct AttentionSources;
 
 // One client that hears of whatever wants the person. Each page holds all of it that the client hasn't acknowledged, so

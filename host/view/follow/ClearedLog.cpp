@@ -1,7 +1,7 @@
 #include "host/view/follow/ClearedLog.h"
 
 #include "base/Arena.h"
-#include "host/store/Store.h"
+#include "database/Store.h"
 
 namespace korvo::host {
 namespace {

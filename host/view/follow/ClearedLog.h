@@ -6,6 +6,7 @@
 
 namespace korvo {
 class Arena;
+class Store;
 }
 
 // The log of attentions that were settled, from which clients that were away learn what became of them.
@@ -13,7 +14,6 @@ namespace korvo::host {
 
 using namespace protocol;
 
-class Store;
 
 // The number of the latest entry, also when it is gone already.
 Result<std::uint64_t> newestClearing(Store& store);

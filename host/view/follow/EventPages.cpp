@@ -3,10 +3,10 @@
 #include "base/Clock.h"
 #include "core/protocol/SessionPages.h"
 #include "core/records/EventBatchWriter.h"
+#include "database/Store.h"
 #include "host/request/Reply.h"
 #include "host/request/figures/ServiceFigures.h"
 #include "host/request/figures/StageTimes.h"
-#include "host/store/Store.h"
 #include "host/view/SessionTexts.h"
 
 #include <limits>

@@ -5,13 +5,13 @@
 
 namespace korvo {
 class Clock;
+class Store;
 }
 
 // The stored events of a session, as clients read them page by page.
 namespace korvo::host {
 
 class StageTimes;
-class Store;
 struct ByteFigures;
 
 // What is kept of a session's events.

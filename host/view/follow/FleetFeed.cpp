@@ -1,7 +1,7 @@
 #include "host/view/follow/FleetFeed.h"
 
 #include "core/records/fleet/FleetWriter.h"
-#include "host/store/Store.h"
+#include "database/Store.h"
 
 namespace korvo::host {
 namespace {

@@ -5,9 +5,11 @@
 
 #include <set>
 
-namespace korvo::host {
-
+namespace korvo {
 class Store;
+}
+
+namespace korvo::host {
 
 // One client that keeps up with all sessions of the host: first it is told how far each of them is, then which have
 // moved on. Each answer is asked for, and comes when there's something to say.

@@ -2,11 +2,14 @@
 
 #include "host/request/Call.h"
 
+namespace korvo {
+class Store;
+}
+
 // A session's events and settled attentions, for clients that ask for them a page at a time.
 namespace korvo::host {
 
 class EventPages;
-class Store;
 
 // `session.events`: at most 32 events before or after a sequence, as JSON.
 Result<Answer> replySessionEvents(Call& call, Store& store, const HostId& host);

@@ -2,7 +2,7 @@
 
 #include "base/Text.h"
 #include "core/SessionTarget.h"
-#include "host/store/Store.h"
+#include "database/Store.h"
 
 namespace korvo::host::testing {
 

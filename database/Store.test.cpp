@@ -1,11 +1,11 @@
-#include "host/store/testing/StoreTest.h"
+#include "database/testing/StoreTest.h"
 
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
 #include <sqlite3.h>
 
-namespace korvo::host {
+namespace korvo {
 namespace {
 
 using namespace std::string_view_literals;
@@ -59,6 +59,16 @@ TEST_F(Connection, LeavesNothingReadableWithoutTheKey)
     const auto store = open(Store::Access::readOnly);
     EXPECT_EQ(store->queryInteger(countNotes), 1);
     EXPECT_FALSE(store->execute(insertNote, secret));
+}
+
+TEST_F(Connection, KeepsAFileWithoutAKeyPlain)
+{
+    Database plain(folder / "plain.sqlite");
+    ASSERT_TRUE(Store::open(plain, Store::Access::create).value()->runScript("CREATE TABLE cats(name TEXT)"));
+    EXPECT_THAT(contentOf(plain.path()), HasSubstr("SQLite format"));
+
+    Database keyed(plain.path(), pageKey());
+    EXPECT_EQ(Store::open(keyed, Store::Access::readWrite).error(), Error::CorruptStorage);
 }
 
 TEST_F(Connection, FailsWhereNoFileCanBeMade)
@@ -199,4 +209,4 @@ TEST_F(Transactions, TellWhenTheOverviewChanged)
 }
 
 } // namespace
-} // namespace korvo::host
+} // namespace korvo

@@ -4,7 +4,7 @@
 
 struct sqlite3;
 
-namespace korvo::host {
+namespace korvo {
 
 // What a failed SQLite call is called, and the class under which the diagnostics count it.
 struct SqliteFailure {
@@ -22,4 +22,4 @@ inline Error sqliteError(sqlite3* connection, int result)
     return sqliteFailure(connection, result).error;
 }
 
-} // namespace korvo::host
+} // namespace korvo

@@ -1,13 +1,13 @@
 #pragma once
 
-#include "host/store/Statement.h"
+#include "database/Statement.h"
 
 #include <array>
 #include <atomic>
 
 struct sqlite3;
 
-namespace korvo::host {
+namespace korvo {
 
 // Prepared statements of all connections, kept for the next request with the same text on the same connection. A
 // statement stands in one of the eight places that follow from its text and connection. Nothing here allocates.
@@ -60,4 +60,4 @@ private:
     Counters counters_;
 };
 
-} // namespace korvo::host
+} // namespace korvo

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "host/store/Statement.h"
-#include "host/store/StoreStatistics.h"
+#include "database/Statement.h"
+#include "database/StoreStatistics.h"
 
 #include <array>
 #include <functional>
@@ -12,11 +12,11 @@
 
 struct sqlite3;
 
-namespace korvo::host {
+namespace korvo {
 
 class Database;
 
-// One connection to the host's encrypted database. A thread uses its own connection, or one that nobody else uses at
+// One connection to a database. A thread uses its own connection, or one that nobody else uses at
 // the time; opening one costs some 20 ms, so keep it.
 //
 //     auto change = TRY(Transaction::begin(store));
@@ -34,7 +34,7 @@ public:
     static Result<std::unique_ptr<Store>> open(Database& database, Access access,
                                                Commits commits = Commits::waitForDisk);
 
-    // Lets SQLite deal with "host.sqlite-journal", which a start that was cut short can leave beside a new database. No
+    // Lets SQLite deal with the rollback journal that a start that was cut short can leave beside a new database. No
     // connection for reading can do that.
     static Outcome settleJournal(Database& database);
 
@@ -80,13 +80,13 @@ public:
     Outcome rollback(); // nothing without a transaction
     bool inTransaction() const { return inTransaction_; }
 
-    // For the connection that becomes the event loop's when the host has started.
+    // For the connection that becomes the event loop's when the program has started.
     void setCommits(Commits commits) { commits_ = commits; }
 
     // Waits until all that anyone has committed so far is on disk. An effect that can't be taken back comes after it.
     Outcome commitBarrier();
 
-    // A line for the host's log, written if and when the open transaction is committed.
+    // A line for the program's log, written if and when the open transaction is committed.
     void logOnCommit(std::string_view line);
 
     // While set, no write transaction begins on this connection: `StorageBusy`.
@@ -104,7 +104,7 @@ private:
     friend class Savepoint;
 
     Store(Database& database, Commits commits);
-    Outcome openKeyedDatabase(int access);
+    Outcome openDatabase(int access);
     Outcome connect(Access access);
     Outcome chooseAutoVacuum();
     static int afterCommit(void* store, sqlite3*, const char*, int logPages);
@@ -147,6 +147,20 @@ private:
     Store* store_; // none when it joined or has ended
 };
 
+// While it lives, all that is read comes from one state of the database, whoever writes meanwhile. It can't write.
+class [[nodiscard]] ReadTransaction {
+public:
+    static Result<ReadTransaction> begin(Store& store);
+    ReadTransaction(ReadTransaction&& other) noexcept : store_(std::exchange(other.store_, nullptr)) {}
+    ReadTransaction& operator=(ReadTransaction&&) = delete;
+    ~ReadTransaction();
+
+private:
+    explicit ReadTransaction(Store& store) : store_(&store) {}
+
+    Store* store_;
+};
+
 // A part of the open transaction that can be undone alone, together with its lines for the log. It is, unless it's kept.
 class [[nodiscard]] Savepoint {
 public:
@@ -167,4 +181,4 @@ private:
     std::size_t lines_;
 };
 
-} // namespace korvo::host
+} // namespace korvo

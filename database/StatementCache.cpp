@@ -1,4 +1,4 @@
-#include "host/store/StatementCache.h"
+#include "database/StatementCache.h"
 
 #include <algorithm>
 #include <bit>
@@ -6,7 +6,7 @@
 #include <mutex>
 #include <sqlite3.h>
 
-namespace korvo::host {
+namespace korvo {
 namespace {
 
 // Where a statement's eight places begin: its text and connection, well mixed.
@@ -120,4 +120,4 @@ StatementCache::Counters StatementCache::counters()
     return counters_;
 }
 
-} // namespace korvo::host
+} // namespace korvo

@@ -1,11 +1,11 @@
 #include "base/testing/Flushes.h"
-#include "host/store/testing/StoreTest.h"
+#include "database/testing/StoreTest.h"
 
 #include <future>
 #include <latch>
 #include <semaphore>
 
-namespace korvo::host {
+namespace korvo {
 namespace {
 
 using korvo::testing::Flushes;
@@ -208,4 +208,4 @@ TEST_F(Durable, FlushesWithinATransactionThatTheThreadWaitsFor)
 }
 
 } // namespace
-} // namespace korvo::host
+} // namespace korvo

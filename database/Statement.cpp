@@ -1,13 +1,13 @@
-#include "host/store/Statement.h"
+#include "database/Statement.h"
 
-#include "host/store/Database.h"
-#include "host/store/SqliteError.h"
-#include "host/store/Store.h"
+#include "database/Database.h"
+#include "database/SqliteError.h"
+#include "database/Store.h"
 
 #include <cassert>
 #include <sqlite3.h>
 
-namespace korvo::host {
+namespace korvo {
 
 StoreStatement::StoreStatement(StoreStatement&& other) noexcept
     : store_(other.store_), sql_(other.sql_), statement_(std::exchange(other.statement_, nullptr))
@@ -108,4 +108,4 @@ void StoreStatement::release()
     statistics.takeBack();
 }
 
-} // namespace korvo::host
+} // namespace korvo

@@ -1,9 +1,9 @@
-#include "host/store/SqliteError.h"
+#include "database/SqliteError.h"
 
 #include <cerrno>
 #include <sqlite3.h>
 
-namespace korvo::host {
+namespace korvo {
 
 SqliteFailure sqliteFailure(sqlite3* connection, int result)
 {
@@ -30,4 +30,4 @@ SqliteFailure sqliteFailure(sqlite3* connection, int result)
     }
 }
 
-} // namespace korvo::host
+} // namespace korvo

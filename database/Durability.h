@@ -13,7 +13,7 @@
 #include <string>
 #include <thread>
 
-namespace korvo::host {
+namespace korvo {
 
 class Store;
 
@@ -63,6 +63,9 @@ public:
     // The store's connections report here: a commit, after which the log has so many pages; a commit for which SQLite
     // flushed the log itself, so that only the folder is left to flush; a flush that failed inside SQLite.
     Generation committed(Store& connection, int logPages);
+
+    // A commit was found that no connection here made, such as another process's: it is flushed like one of ours.
+    Generation foundCommit();
     Outcome flushFolder(Generation generation);
     void lose();
 
@@ -71,6 +74,7 @@ public:
 
 private:
     void run();
+    Generation nextGeneration();
     void checkpoint();
     void copyLogBack(Store& connection);
     Outcome flush(Generation upTo);
@@ -104,4 +108,4 @@ private:
     std::atomic<std::uint64_t> largestLogBytes_ = 0;
 };
 
-} // namespace korvo::host
+} // namespace korvo

@@ -1,11 +1,11 @@
-#include "host/store/StoreStatistics.h"
+#include "database/StoreStatistics.h"
 
 #include "base/Clock.h"
-#include "host/store/SqliteError.h"
+#include "database/SqliteError.h"
 
 #include <sqlite3.h>
 
-namespace korvo::host {
+namespace korvo {
 namespace {
 
 void add(std::uint64_t& counter, std::uint64_t more)
@@ -54,4 +54,4 @@ int CallTimer::end(sqlite3* connection, int result)
     return result;
 }
 
-} // namespace korvo::host
+} // namespace korvo

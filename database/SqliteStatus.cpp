@@ -1,8 +1,8 @@
-#include "host/store/SqliteStatus.h"
+#include "database/SqliteStatus.h"
 
 #include <sqlite3.h>
 
-namespace korvo::host {
+namespace korvo {
 
 SqliteRuntime sqliteRuntime()
 {
@@ -29,4 +29,4 @@ PageCacheStatus pageCacheStatus(sqlite3* connection)
             .spills = read(SQLITE_DBSTATUS_CACHE_SPILL)};
 }
 
-} // namespace korvo::host
+} // namespace korvo

@@ -7,9 +7,9 @@
 struct sqlite3;
 struct sqlite3_stmt;
 
-namespace korvo::host {
+namespace korvo {
 
-// What one connection did and how long it took, for the host's diagnostics. Plain counters of the thread that uses the
+// What one connection did and how long it took, for diagnostics. Plain counters of the thread that uses the
 // connection; they stop at their largest value.
 struct StoreStatistics {
     static constexpr std::array<std::string_view, 5> failureNames = {"busy", "full", "corrupt", "out_of_memory",
@@ -62,4 +62,4 @@ private:
     std::int64_t start_;
 };
 
-} // namespace korvo::host
+} // namespace korvo

@@ -1,16 +1,16 @@
-#include "host/store/Store.h"
+#include "database/Store.h"
 
 #include "base/Clock.h"
 #include "base/FileDescriptor.h"
 #include "base/Text.h"
-#include "host/store/Database.h"
-#include "host/store/SqliteError.h"
+#include "database/Database.h"
+#include "database/SqliteError.h"
 
 #include <cassert>
 #include <fcntl.h>
 #include <sqlite3.h>
 
-namespace korvo::host {
+namespace korvo {
 namespace {
 
 // Sorting and VACUUM would write rows in clear to temporary files.
@@ -72,12 +72,13 @@ Result<std::unique_ptr<Store>> Store::open(Database& database, Access access, Co
     return store;
 }
 
-Outcome Store::openKeyedDatabase(int access)
+Outcome Store::openDatabase(int access)
 {
     const int result = sqlite3_open_v2(database_.path().c_str(), &handle_, access | SQLITE_OPEN_FULLMUTEX, nullptr);
     if (result != SQLITE_OK)
         return sqliteError(handle_, result);
-    TRY(applyKey(handle_, database_.key()));
+    if (database_.key())
+        TRY(applyKey(handle_, *database_.key()));
     TRY(runScript("PRAGMA secure_delete=OFF"));
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_ENABLE_QPSG, 1, nullptr);
     return {};
@@ -86,7 +87,7 @@ Outcome Store::openKeyedDatabase(int access)
 Outcome Store::settleJournal(Database& database)
 {
     Store store(database, Commits::waitForDisk);
-    TRY(store.openKeyedDatabase(SQLITE_OPEN_READWRITE));
+    TRY(store.openDatabase(SQLITE_OPEN_READWRITE));
     TRY(store.queryInteger("SELECT COUNT(*) FROM sqlite_schema"));
     return {};
 }
@@ -95,7 +96,7 @@ Outcome Store::connect(Access access)
 {
     if (access == Access::create)
         TRY(makePrivateFile(database_.path()));
-    TRY(openKeyedDatabase(access == Access::readOnly ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE));
+    TRY(openDatabase(access == Access::readOnly ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE));
     sqlite3_busy_timeout(handle_, busyMilliseconds);
     TRY(runScript(settings));
     if (access == Access::readOnly)
@@ -202,6 +203,8 @@ Outcome Store::begin()
     assert(!inTransaction_);
     if (held_)
         return Error::StorageBusy;
+    if (!sqlite3_get_autocommit(handle_)) // in a transaction that only reads
+        return Error::StorageFailed;
     const std::int64_t arrived = systemClock().monotonicNanoseconds();
     std::unique_lock patience(database_.patientWriter(), std::defer_lock);
     if (commits_ == Commits::waitForDisk)
@@ -315,6 +318,21 @@ Outcome Transaction::commit()
     return {};
 }
 
+Result<ReadTransaction> ReadTransaction::begin(Store& store)
+{
+    assert(!store.inTransaction());
+    TRY(store.runScript("BEGIN"));
+    return ReadTransaction(store);
+}
+
+ReadTransaction::~ReadTransaction()
+{
+    if (!store_)
+        return;
+    assert(sqlite3_txn_state(store_->handle(), "main") != SQLITE_TXN_WRITE);
+    (void)store_->runScript("ROLLBACK");
+}
+
 Result<Savepoint> Savepoint::begin(Store& store)
 {
     assert(store.inTransaction());
@@ -338,4 +356,4 @@ Outcome Savepoint::undo()
     return store.runScript("ROLLBACK TO part;RELEASE part");
 }
 
-} // namespace korvo::host
+} // namespace korvo

@@ -7,7 +7,7 @@
 struct sqlite3;
 
 // What SQLite tells of itself.
-namespace korvo::host {
+namespace korvo {
 
 struct SqliteRuntime {
     std::string_view version;
@@ -45,4 +45,4 @@ constexpr auto members(Record<PageCacheStatus>)
 
 PageCacheStatus pageCacheStatus(sqlite3* connection);
 
-} // namespace korvo::host
+} // namespace korvo

@@ -1,15 +1,15 @@
-#include "host/store/Durability.h"
+#include "database/Durability.h"
 
 #include "base/Clock.h"
-#include "host/store/Database.h"
-#include "host/store/Store.h"
+#include "database/Database.h"
+#include "database/Store.h"
 
 #include <cassert>
 #include <fcntl.h>
 #include <sqlite3.h>
 #include <sys/stat.h>
 
-namespace korvo::host {
+namespace korvo {
 namespace {
 
 // Under steady writing somebody always waits, so from here on writers are held up for the last bit. It is the size to
@@ -163,11 +163,25 @@ void Durability::copyLogBack(Store& connection)
         lose();
 }
 
-Durability::Generation Durability::committed(Store& connection, int logPages)
+Durability::Generation Durability::nextGeneration()
 {
     const Generation generation = ++current_;
     if (durable() + 1 == generation)
         waitingSince_ = systemClock().monotonicNanoseconds();
+    return generation;
+}
+
+Durability::Generation Durability::foundCommit()
+{
+    const Generation generation = nextGeneration();
+    const std::scoped_lock lock(mutex_); // or the thread could miss it just before it begins to wait
+    work_.notify_one();
+    return generation;
+}
+
+Durability::Generation Durability::committed(Store& connection, int logPages)
+{
+    const Generation generation = nextGeneration();
     logPages_ = logPages;
     raise(largestLogBytes_, logBytes(logPages));
     if (running()) {
@@ -266,4 +280,4 @@ void Durability::lose()
         wake_();
 }
 
-} // namespace korvo::host
+} // namespace korvo

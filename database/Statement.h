@@ -11,7 +11,7 @@
 
 struct sqlite3_stmt;
 
-namespace korvo::host {
+namespace korvo {
 
 class Store;
 
@@ -119,4 +119,4 @@ private:
     sqlite3_stmt* statement_;
 };
 
-} // namespace korvo::host
+} // namespace korvo

@@ -1,6 +1,6 @@
-#include "host/store/testing/StoreTest.h"
+#include "database/testing/StoreTest.h"
 
-namespace korvo::host {
+namespace korvo {
 namespace {
 
 constexpr Sql one = "SELECT 1";
@@ -82,4 +82,4 @@ TEST_F(Statements, NeverFillMoreThanTheirPlaces)
 }
 
 } // namespace
-} // namespace korvo::host
+} // namespace korvo
