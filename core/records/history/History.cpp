@@ -33,12 +33,11 @@ Digest batchDigest(std::span<const SessionEvent> events, std::uint64_t cursor)
 
 } // namespace
 
-Outcome History::prepare(std::span<const SessionEvent> events, const korvo_history_sink& callbacks, Stop& stop)
+Outcome History::prepare(std::span<const SessionEvent> events, HistorySink& sink, Stop& stop)
 {
     if (prepared_)
         return Error::StorageUnresolved;
     OwnedCursor next = makeCursor(committed_);
-    const HistorySink sink(callbacks, target_, next->stream.memory());
     HistoryStep step(target_, *next, sink);
     for (const SessionEvent& event : events) {
         stop = {event.sequence, 0};

@@ -20,7 +20,7 @@ public:
 
     // Events reduced before are passed over, and when all were, nothing is prepared. `StorageUnresolved` while a step
     // waits for its outcome; else `WrongTarget`, `InvalidEvent`, `SequenceGap`, or why a record is refused.
-    Outcome prepare(std::span<const SessionEvent> events, const korvo_history_sink& sink, Stop& stop);
+    Outcome prepare(std::span<const SessionEvent> events, HistorySink& sink, Stop& stop);
 
     // Goes on behind event number `after`: those up to it can't be had. `InvalidCheckpoint` unless it lies ahead.
     Outcome prepareGap(std::uint64_t after);

@@ -1,6 +1,7 @@
 #include "core/StateSizes.h"
 #include "core/records/EventExport.h"
 #include "core/records/StateCall.h"
+#include "core/records/history/CallbackSink.h"
 #include "core/records/history/History.h"
 #include "core/records/history/RetentionCoverage.h"
 #include "core/records/memory/LentMemory.h"
@@ -173,9 +174,10 @@ korvo_status korvo_history_prepare_reporting(void* memory, const korvo_event* ev
         status != KORVO_SUCCESS)
         return status;
 
+    CallbackSink items(*sink, state->history.target(), state->memory);
     History::Stop stop;
     const Outcome outcome =
-        whileBusy(*state, [&] { return state->history.prepare(std::span(page).first(count), *sink, stop); });
+        whileBusy(*state, [&] { return state->history.prepare(std::span(page).first(count), items, stop); });
     if (report != nullptr)
         *report = outcome ? korvo_history_report{}
                           : korvo_history_report{stop.sequence, stop.line, errorName(outcome.error()).data()};
@@ -229,5 +231,15 @@ korvo_status korvo_retention_covers(const korvo_target* target, uint64_t after, 
 {
     if (!areSeparate({memoryOf(covered)}, {memoryOf(target), memoryOf(source)}) || source->next == nullptr)
         return KORVO_INVALID_ARGUMENT;
-    return tell(coversRetention(importTarget(*target), after, through, *source), covered, statuses);
+    const auto next = [source]() -> Result<std::optional<RetentionRange>> {
+        constexpr std::uint32_t here = 0, noMore = 1;
+        korvo_retention_range range{};
+        const std::uint32_t answer = source->next(source->context, &range);
+        if (answer == noMore)
+            return std::nullopt;
+        if (answer != here)
+            return Error::StorageFailed;
+        return RetentionRange{importTarget(range.target), range.after, range.through};
+    };
+    return tell(coversRetention(importTarget(*target), after, through, next), covered, statuses);
 }

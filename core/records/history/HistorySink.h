@@ -1,6 +1,5 @@
 #pragma once
 
-#include "core/korvo_core.h"
 #include "core/records/history/HistoryEntry.h"
 #include "core/records/items/ItemValue.h"
 
@@ -8,7 +7,7 @@ namespace korvo::core {
 
 enum class TextChange : std::int32_t { Unchanged, Append, Replace, AppendAfterGap };
 
-// The caller's database, where a history's items live. What it answers is checked like any other input.
+// The database in which a history's items live. Its errors end the page that is being prepared.
 class HistorySink {
 public:
     struct Stored {
@@ -16,26 +15,16 @@ public:
         ItemValue value;
     };
 
-    HistorySink(const korvo_history_sink& sink, const SessionTarget& target, std::pmr::memory_resource& memory)
-        : sink_(sink), target_(target), memory_(memory)
-    {
-    }
+    // Each item as it was stored last, also by this page; none when there is no such item.
+    virtual Result<std::optional<Stored>> findItem(const ItemId& id, Arena& arena) = 0;
+    virtual Result<std::optional<Stored>> findOpenRequest(std::string_view requestId, Arena& arena) = 0;
 
-    // None when there is no such item. `StorageFailed`, `WrongTarget`, `InvalidStoredItem` or why its metadata is
-    // refused.
-    Result<std::optional<Stored>> findItem(const ItemId& id, Arena& arena) const;
-    Result<std::optional<Stored>> findOpenRequest(std::string_view requestId, Arena& arena) const;
+    // The item as it is from now on, with what this record does to its text.
+    virtual Outcome store(const HistoryEntry& entry, const ItemValue& value, TextChange change, std::string_view text,
+                          Arena& arena) = 0;
 
-    // `StorageFailed`, or `RecordLimit` for an item that is too large.
-    Outcome store(const HistoryEntry& entry, const ItemValue& value, TextChange change, std::string_view text,
-                  Arena& arena) const;
-
-private:
-    Result<std::optional<Stored>> find(std::uint32_t keyKind, Bytes key, Arena& arena) const;
-
-    const korvo_history_sink& sink_;
-    const SessionTarget& target_;
-    std::pmr::memory_resource& memory_;
+protected:
+    ~HistorySink() = default;
 };
 
 } // namespace korvo::core

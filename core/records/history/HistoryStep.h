@@ -10,7 +10,7 @@ namespace korvo::core {
 // hosts write an end of unknown outcome for each of them before that of the turn.
 class HistoryStep final : public RecordTaker {
 public:
-    HistoryStep(const SessionTarget& target, HistoryCursor& cursor, const HistorySink& sink)
+    HistoryStep(const SessionTarget& target, HistoryCursor& cursor, HistorySink& sink)
         : target_(target), cursor_(cursor), sink_(sink)
     {
     }
@@ -28,7 +28,7 @@ private:
 
     const SessionTarget& target_;
     HistoryCursor& cursor_;
-    const HistorySink& sink_;
+    HistorySink& sink_;
 };
 
 } // namespace korvo::core

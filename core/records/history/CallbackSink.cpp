@@ -1,4 +1,4 @@
-#include "core/records/history/HistorySink.h"
+#include "core/records/history/CallbackSink.h"
 
 #include "core/records/EventExport.h"
 #include "core/records/history/HistoryCursor.h"
@@ -71,7 +71,7 @@ Result<HistoryEntry> importEntry(const Entry& entry, const SessionTarget& target
 
 } // namespace
 
-Result<std::optional<HistorySink::Stored>> HistorySink::findItem(const ItemId& id, Arena& arena) const
+Result<std::optional<HistorySink::Stored>> CallbackSink::findItem(const ItemId& id, Arena& arena)
 {
     auto item = TRY(find(KORVO_HISTORY_ITEM_ID, id.bytes(), arena));
     if (item && item->entry.id != id)
@@ -79,7 +79,7 @@ Result<std::optional<HistorySink::Stored>> HistorySink::findItem(const ItemId& i
     return item;
 }
 
-Result<std::optional<HistorySink::Stored>> HistorySink::findOpenRequest(std::string_view requestId, Arena& arena) const
+Result<std::optional<HistorySink::Stored>> CallbackSink::findOpenRequest(std::string_view requestId, Arena& arena)
 {
     auto item = TRY(find(KORVO_HISTORY_PENDING_REQUEST, asBytes(requestId), arena));
     if (item && (!item->entry.pending || item->value.requestId.view() != requestId))
@@ -88,7 +88,7 @@ Result<std::optional<HistorySink::Stored>> HistorySink::findOpenRequest(std::str
 }
 
 // Asks twice: for the metadata's length, then for the metadata. The two answers have to agree.
-Result<std::optional<HistorySink::Stored>> HistorySink::find(std::uint32_t keyKind, Bytes key, Arena& arena) const
+Result<std::optional<HistorySink::Stored>> CallbackSink::find(std::uint32_t keyKind, Bytes key, Arena& arena) const
 {
     const korvo_target target = exportTarget(target_);
     const auto look = [&](Entry& entry, MutableBytes metadata, std::uint64_t& length) {
@@ -114,8 +114,8 @@ Result<std::optional<HistorySink::Stored>> HistorySink::find(std::uint32_t keyKi
     return Stored{entry, TRY(readMetadata(metadata, arena, memory_))};
 }
 
-Outcome HistorySink::store(const HistoryEntry& entry, const ItemValue& value, TextChange change, std::string_view text,
-                           Arena& arena) const
+Outcome CallbackSink::store(const HistoryEntry& entry, const ItemValue& value, TextChange change, std::string_view text,
+                            Arena& arena)
 {
     const Entry exported = exportEntry(entry);
     const korvo_projection_item fields = exportItem(entry.id, value,
