@@ -2,6 +2,8 @@
 
 #include "base/Text.h"
 #include "client/log/Log.h"
+#include "client/log/timing/Timing.h"
+#include "client/store/SavedConversations.h"
 #include "core/records/projection/ProjectionCheckpoint.h"
 
 namespace korvo {
@@ -56,6 +58,7 @@ ConversationState::ConversationState(const core::SessionTarget& target)
 
 void ConversationState::take(std::span<const SessionEvent> events)
 {
+    timing::Span span(timing::Stage::projectionApply);
     for (const SessionEvent& event : events) {
         assert(event.target == target());
         if (event.sequence <= cursor())
@@ -67,6 +70,7 @@ void ConversationState::take(std::span<const SessionEvent> events)
             goOnBehind(event.sequence);
         }
     }
+    span.finish();
 }
 
 void ConversationState::goOnBehind(std::uint64_t sequence)
@@ -114,10 +118,18 @@ void ConversationState::findSlashCommands(std::uint64_t after)
     }
 }
 
+void ConversationState::beginWithTurn(std::uint64_t sequence)
+{
+    projection_.reset(core::SessionTarget(target()), sequence - 1);
+    projection_.historyStart = 0;
+    projection_.stream.midRecord = false;
+}
+
 const ConversationSnapshotPointer& ConversationState::snapshot()
 {
     if (isCurrent_)
         return snapshot_;
+    timing::Span span(timing::Stage::projectionSnapshot);
     ConversationSnapshot next = takeSnapshot(projection_, snapshot_.get(), isContinued_);
     next.slashCommands = slashCommands_;
     next.terminalTruncated = terminalTruncated_;
@@ -128,28 +140,29 @@ const ConversationSnapshotPointer& ConversationState::snapshot()
     snapshot_ = std::make_shared<const ConversationSnapshot>(std::move(next));
     terminalChanged_ = false;
     isCurrent_ = isContinued_ = true;
+    span.finish();
     return snapshot_;
 }
 
-Result<ConversationState::Saved> ConversationState::save() const
+Result<ThreadCheckpoint> ConversationState::checkpoint() const
 {
-    Saved saved{.cursor = cursor(),
-                .projection = ByteVector(core::checkpointSize(projection_)),
-                .terminal = {asBytes(terminal_).begin(), asBytes(terminal_).end()},
-                .terminalTruncated = terminalTruncated_};
-    TRY(core::writeCheckpoint(projection_, saved.projection));
-    return saved;
+    ThreadCheckpoint checkpoint{.cursor = cursor(),
+                                .projection = ByteVector(core::checkpointSize(projection_)),
+                                .omittedHistory = terminalTruncated_,
+                                .terminal = {asBytes(terminal_).begin(), asBytes(terminal_).end()}};
+    TRY(core::writeCheckpoint(projection_, checkpoint.projection));
+    return checkpoint;
 }
 
-Outcome ConversationState::restore(const Saved& saved, std::uint64_t accepted)
+Outcome ConversationState::restore(const ThreadCheckpoint& checkpoint, std::uint64_t saved)
 {
     core::Projection restored = TRY(withinMemory(
-        [&] { return core::readCheckpoint(saved.projection, target(), accepted, itemLimit, memory_); }));
-    if (restored.stream.cursor != saved.cursor)
+        [&] { return core::readCheckpoint(checkpoint.projection, target(), saved, itemLimit, memory_); }));
+    if (restored.stream.cursor != checkpoint.cursor)
         return Error::InvalidCheckpoint;
     projection_ = std::move(restored);
-    terminal_ = asText(saved.terminal);
-    terminalTruncated_ = saved.terminalTruncated;
+    terminal_ = asText(checkpoint.terminal);
+    terminalTruncated_ = checkpoint.omittedHistory;
     terminalChanged_ = true;
     slashCommands_ = nullptr;
     isCurrent_ = isContinued_ = false;

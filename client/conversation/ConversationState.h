@@ -6,6 +6,8 @@
 
 namespace korvo {
 
+struct ThreadCheckpoint;
+
 // What one run of a session has come to, put together from its events. It knows no thread, file or time.
 class ConversationState {
 public:
@@ -19,20 +21,16 @@ public:
     // goes on behind them: what it had stays, and snapshots are `truncated`.
     void take(std::span<const core::SessionEvent> events);
 
+    // For one that is still empty: the next event begins a turn, so nothing that follows goes on with what came before.
+    void beginWithTurn(std::uint64_t sequence);
+
     // The same object as long as nothing has changed.
     const ConversationSnapshotPointer& snapshot();
 
-    // What `restore` needs to go on from here.
-    struct Saved {
-        std::uint64_t cursor = 0;
-        ByteVector projection;
-        ByteVector terminal;
-        bool terminalTruncated = false;
-    };
-    Result<Saved> save() const;
+    Result<ThreadCheckpoint> checkpoint() const;
 
-    // `accepted` is how far the events are saved: what holds more is refused. After an error nothing has changed.
-    Outcome restore(const Saved& saved, std::uint64_t accepted);
+    // `saved` is how far the events are on disk: a checkpoint that holds more is refused. After an error nothing has changed.
+    Outcome restore(const ThreadCheckpoint& checkpoint, std::uint64_t saved);
 
     // Goes on showing what `shown` does: items that are the same become the same objects.
     void continueFrom(ConversationSnapshotPointer shown);

@@ -1,5 +1,6 @@
 #include "client/conversation/ConversationState.h"
 
+#include "client/store/SavedConversations.h"
 #include "core/testing/RecordEvents.h"
 
 #include <gmock/gmock.h>
@@ -84,11 +85,11 @@ TEST(ConversationState, IsRestoredAsItWas)
     events.message({working(), messageLine("Hello")}).add(1, "$ ls\r\n").message({messageLine("wor", RecordMode::Delta)});
     state.take(events.all());
     const ConversationSnapshotPointer shown = state.snapshot();
-    const ConversationState::Saved saved = state.save().value();
+    const ThreadCheckpoint checkpoint = state.checkpoint().value();
 
     ConversationState restored(target);
-    EXPECT_EQ(restored.restore(saved, 2).error(), Error::CheckpointAhead);
-    ASSERT_TRUE(restored.restore(saved, 3));
+    EXPECT_EQ(restored.restore(checkpoint, 2).error(), Error::CheckpointAhead);
+    ASSERT_TRUE(restored.restore(checkpoint, 3));
     restored.continueFrom(shown);
     EXPECT_EQ(restored.snapshot()->items, shown->items) << "the same objects";
     EXPECT_EQ(*restored.snapshot()->terminal, "$ ls\r\n");
@@ -134,7 +135,7 @@ TEST(ConversationState, FindsSlashCommandsInWholeRecords)
     EXPECT_EQ(state.snapshot()->slashCommands->commands.size(), 128u);
 
     ConversationState restored(target);
-    ASSERT_TRUE(restored.restore(state.save().value(), state.cursor()));
+    ASSERT_TRUE(restored.restore(state.checkpoint().value(), state.cursor()));
     EXPECT_NE(restored.snapshot()->slashCommands, nullptr);
 }
 
