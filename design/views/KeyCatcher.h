@@ -6,12 +6,8 @@
 
 namespace korvo::views {
 
-// Takes every key press of the whole app while it is active, before menus, text fields and Tab see it, and tells it as
-//
-//     { key: "k", control: true, alt: false, shift: false, super: false, caps: ["Ctrl", "K"] }
-//
-// where `key` is a letter or one of return, esc, delete, fwddelete, tab, space, up, down, left, right, home, end, pageup and
-// pagedown. It ends with its owner.
+// Takes every key press of the whole app while it is active, before menus, text fields and Tab see it (KeyStroke.h has its
+// parts). It ends with its owner.
 class KeyCatcher : public QObject {
     Q_OBJECT
     QML_ELEMENT

@@ -16,8 +16,9 @@ Surface {
         return ["#4A7A32", "#5B5A8E", "#A8573A", "#4F7690", "#9A7324", "#A9412F", "#5F7F63", "#7A4F6F"][hash % 8]
     }
     function lettersOf(name) {
-        const words = name.split(/[^\p{L}\p{N}]+/u).filter(word => word)
-        return words.slice(0, 2).map(word => Array.from(word)[0]).join("").toUpperCase() || "?"
+        const isPart = letter => /[0-9]/.test(letter) || letter.toLowerCase() !== letter.toUpperCase() || letter > "\u2fff"
+        const letters = Array.from(name)
+        return letters.filter((letter, place) => isPart(letter) && !(place && isPart(letters[place - 1]))).slice(0, 2).join("").toUpperCase() || "?"
     }
 
     implicitWidth: size

@@ -24,13 +24,14 @@ Surface {
     edgeWidth: Theme.edgeWidth
 
     StateMark {
+        id: mark
         x: notice.inset - 2
         y: notice.inset + (first.implicitHeight / first.lineCount - height) / 2
         shows: notice.busy ? "working" : notice.tone === "waiting" ? "approval" : notice.tone === "failed" ? "failed" : "offline"
     }
     Column {
         id: parts
-        x: notice.inset + 20
+        x: mark.x + mark.width + 6
         y: notice.inset
         width: (notice.wide && notice.acts ? actions.x - 12 : notice.width - notice.inset) - x
         spacing: 3

@@ -28,7 +28,7 @@ Item {
     Accessible.selected: selected
     Accessible.onPressAction: picked()
     width: parent ? parent.width : 0
-    implicitHeight: (detail ? title_.implicitHeight + detail_.implicitHeight + 18 : title_.implicitHeight + 16)
+    implicitHeight: title_.height + (detail ? detail_.height + 18 : 16) + (Theme.roomy ? under.height : 0)
                     + (answers.length ? buttons.height + 9 : 0)
 
     Surface {
@@ -50,7 +50,9 @@ Item {
         id: title_
         x: row.mark ? 36 : 20
         y: 8
-        width: Math.min(implicitWidth, place_.x - x - 8)
+        width: Theme.roomy ? row.width - x - 20 : Math.min(implicitWidth, place_.x - x - 8)
+        wrapMode: Theme.roomy ? Text.Wrap : Text.NoWrap // large words take more lines, and what stood beside them goes below
+        maximumLineCount: Theme.roomy ? 4 : 1
         role: row.news ? "sidebarStrong" : row.detail ? "sidebarTitle" : "sidebarQuiet"
         elide: Text.ElideRight
         text: row.title
@@ -62,6 +64,7 @@ Item {
         x: row.width - 20 - width
         anchors.baseline: title_.baseline
         width: Math.min(implicitWidth, row.width / 2)
+        visible: !Theme.roomy
         role: "sidebarAside"
         elide: Text.ElideRight
         text: row.detail ? row.place : row.aside
@@ -72,7 +75,9 @@ Item {
         id: detail_
         x: title_.x
         y: title_.y + title_.height + 2
-        width: (row.changes ? counts.x : row.aside ? time.x : row.width - 12) - x - 8
+        width: (Theme.roomy ? row.width - 12 : row.changes ? counts.x : row.aside ? time.x : row.width - 12) - x - 8
+        wrapMode: title_.wrapMode
+        maximumLineCount: title_.maximumLineCount
         visible: row.detail
         role: "sidebarDetail"
         elide: Text.ElideRight
@@ -84,16 +89,28 @@ Item {
         id: time
         x: row.width - 20 - width
         anchors.baseline: detail_.baseline
-        visible: row.detail && !row.changes
+        visible: row.detail && !row.changes && !Theme.roomy
         role: "sidebarAside"
         text: row.aside
+        color: row.quiet
+        Accessible.ignored: true
+    }
+    Label {
+        id: under
+        x: title_.x
+        y: (row.detail ? detail_.y + detail_.height : title_.y + title_.height)
+        width: row.width - x - 20
+        visible: Theme.roomy
+        role: "sidebarAside"
+        elide: Text.ElideRight
+        text: Theme.roomy ? [row.place, row.aside].filter(part => part).join(" · ") : ""
         color: row.quiet
         Accessible.ignored: true
     }
     Loader {
         id: counts
         x: row.width - 20 - width
-        y: detail_.y + (detail_.height - height) / 2
+        y: Theme.roomy ? under.y : detail_.y + (detail_.height - height) / 2
         active: !!row.changes
         sourceComponent: Changes { role: "sidebarAside"; added: row.changes[0]; removed: row.changes[1] }
     }

@@ -7,6 +7,7 @@ Item {
     id: mark
 
     property string shows: "idle"
+    readonly property real unit: Math.min(1.5, Theme.textScale) // it stands beside words
     readonly property color strong: {
         switch (shows) {
         case "approval": case "question": return Theme.poppy
@@ -17,26 +18,26 @@ Item {
         return "transparent"
     }
 
-    implicitWidth: 16
-    implicitHeight: 16
+    implicitWidth: 16 * unit
+    implicitHeight: 16 * unit
 
     Surface {
         anchors.centerIn: parent
-        width: 8; height: 8; radius: 4
+        width: 8 * mark.unit; height: width; radius: width / 2
         color: mark.strong
     }
     Surface {
         anchors.centerIn: parent
         visible: mark.shows === "question"
-        width: 14; height: 14; radius: 7
+        width: 14 * mark.unit; height: width; radius: width / 2
         edge: mark.strong
         edgeWidth: 1.5
     }
     Arc {
         anchors.centerIn: parent
         visible: mark.shows === "working"
-        width: 10.5
-        height: 10.5
+        width: 10.5 * mark.unit
+        height: width
         start: 360 * beat.seconds
         sweep: 270
         color: Theme.faint(Theme.muted, 0.85)

@@ -26,7 +26,7 @@ Surface {
                 Accessible.role: Accessible.StaticText
                 Accessible.name: modelData.join(", ")
                 Line { visible: row.index > 0; side: "top" }
-                Label { id: name; x: 16; anchors.verticalCenter: parent.verticalCenter; width: Math.min(implicitWidth, parent.width / 2 - 16); elide: Text.ElideRight; text: row.modelData[0]; Accessible.ignored: true }
+                Label { id: name; x: 16; anchors.verticalCenter: parent.verticalCenter; width: Math.min(implicitWidth, parent.width * 0.6 - 16); elide: Text.ElideRight; text: row.modelData[0]; Accessible.ignored: true }
                 Label { anchors { left: name.right; leftMargin: 12; right: parent.right; rightMargin: 16; verticalCenter: parent.verticalCenter } horizontalAlignment: Text.AlignRight; elide: Text.ElideMiddle; text: row.modelData[1]; color: Theme.muted; Accessible.ignored: true }
             }
         }

@@ -281,6 +281,23 @@ TEST(KeyRecorder, HearsKeysBeforeAnyoneElse)
     EXPECT_EQ(page.get("closed"), 2);
 }
 
+TEST(KeyFilter, SeesChordsFirstAndKnowsWhatHasTheFocus)
+{
+    Shown page(R"(Item {
+        property string seen
+        KeyFilter { press: (stroke, focus) => { parent.seen += stroke.caps.join("+") + " " + focus + ";"; return stroke.key !== "a" } }
+        Field { objectName: "field" }
+    })");
+    page.press(Qt::Key_N, Qt::ControlModifier);
+    page.press(Qt::Key_Tab);
+    page.type("word");
+    page.press(Qt::Key_A, Qt::ControlModifier); // not taken, so the field selects all
+    page.press(Qt::Key_F11);
+    page.type("x");
+    EXPECT_EQ(page.get("seen"), "Ctrl+N ;Ctrl+A text;F11 text;");
+    EXPECT_EQ(page.find("field").property("text"), "x");
+}
+
 TEST(HoldPress, ActsOnceWhenItWasHeldLongEnough)
 {
     Shown page(R"(Item {
