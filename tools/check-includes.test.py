@@ -15,6 +15,9 @@ host/store
 host/view host/terminal
 host/serve
 client
+design/shown
+design/views
+app/thread/views
 app
 tests
 """
@@ -35,6 +38,19 @@ CASES = [
     ("client/Client.cpp", '"host/store/Schema.h"', "client is no part of the host"),
     ("core/Envelope.cpp", '"tools/Helper.h"', "tools/Helper.h stands in no room"),
     ("host/Loose.cpp", "<vector>", "host/Loose.cpp: stands in no room"),
+    ("design/shown/Views.cpp", "<QtQml/QQmlEngine>", None),
+    ("client/Client.cpp", "<QtCore/QObject>", "client knows no Qt"),
+]
+
+# A line of QML, and the reason to refuse it.
+VIEWS = [
+    ("app/thread/views/Page.qml", "import Korvo.Design", None),
+    ("app/thread/views/Page.qml", "import Korvo.Models", None),
+    ("design/views/Press.qml", "import Korvo.App.Thread", "design/views stands below app/thread/views"),
+    ("design/views/Press.qml", "    Shortcut { sequence: 'Ctrl+K' }", "offer a command"),
+    ("design/views/Press.qml", "loops: Animation.Infinite", "use Beat"),
+    ("design/views/Press.qml", "RotationAnimator on rotation {}", "use Beat"),
+    ("design/views/Press.qml", "// There is no Animation.Infinite.", None),
 ]
 
 HEADERS = [
@@ -58,10 +74,19 @@ class CheckIncludes(unittest.TestCase):
                     self.write(folder, header, "")
                 self.write(folder, file, f"#include {include}\n")
 
-                result = subprocess.run([TOOL, folder], capture_output=True, text=True)
+                self.expect(folder, reason)
 
-                self.assertEqual(result.returncode, 1 if reason else 0, result.stderr)
-                self.assertIn(reason or "", result.stderr)
+    def test_each_line_of_a_view(self):
+        for file, line, reason in VIEWS:
+            with self.subTest(line=line), tempfile.TemporaryDirectory() as folder:
+                self.write(folder, "cmake/rooms.txt", ROOMS)
+                self.write(folder, file, line + "\n")
+                self.expect(folder, reason)
+
+    def expect(self, folder, reason):
+        result = subprocess.run([TOOL, folder], capture_output=True, text=True)
+        self.assertEqual(result.returncode, 1 if reason else 0, result.stderr)
+        self.assertIn(reason or "", result.stderr)
 
     @staticmethod
     def write(folder, name, text):
