@@ -12,6 +12,9 @@ enum Marks : std::uint8_t {
     Detached = 4,
     OwnerApp = 8,
     Recoverable = 16,
+    Files = 32,
+    Slow = 64,
+    Urgent = 128,
 };
 
 struct Row {
@@ -57,6 +60,16 @@ bool isCommand(Method method)
 bool isRecoverableRead(Method method)
 {
     return row(method).marks & Recoverable;
+}
+
+MethodLane methodLane(Method method)
+{
+    const std::uint8_t marks = row(method).marks;
+    if (marks & Files)
+        return MethodLane::Files;
+    if (marks & Slow)
+        return MethodLane::Own;
+    return marks & Urgent ? MethodLane::Urgent : MethodLane::Usual;
 }
 
 bool isOwnerAdminMethod(Method method)

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "client/host/HostLane.h"
+
+#include <list>
+
+namespace korvo {
+
+// Shared by all threads, it ends on that of its loop.
+template <class Type, class... Values>
+std::shared_ptr<Type> makeOn(SocketLoop& loop, Values&&... values)
+{
+    return {new Type(std::forward<Values>(values)...),
+            [&loop](Type* last) { loop.post([last = std::unique_ptr<Type>(last)] {}); }};
+}
+
+// All connections to one host, each with requests that may wait for one another. On the client's thread.
+class HostLink {
+public:
+    HostLink(SocketLoop& loop, std::unique_ptr<HostRoad> road);
+
+    Task<Exchange> exchange(WrittenRequest request);
+
+    // Once more if the connection broke, or waits a moment for a host that has only just gone: it may be starting anew.
+    Task<HostMessage> read(WrittenRequest request);
+
+    SocketLoop& loop() { return loop_; }
+    HostRoad& road() { return *road_; }
+
+private:
+    HostLane& laneFor(const WrittenRequest& request);
+
+    SocketLoop& loop_;
+    const std::unique_ptr<HostRoad> road_;
+    HostLane usual_;
+    HostLane files_;
+    std::list<HostLane> others_; // for one request each that may take long, or that can't wait
+    std::int64_t lastReply_ = 0; // monotonic nanoseconds
+};
+
+} // namespace korvo
