@@ -75,6 +75,10 @@ int takePictures(views::Views& views, const QString& folder, const QStringList& 
 
 int run(int count, char** arguments)
 {
+    if (count > 1 && std::string_view(arguments[1]) == "models") {
+        fmt::print("{}", views::describeModels());
+        return 0;
+    }
     const bool takes = count > 2 && std::string_view(arguments[1]) == "pictures";
     if (takes && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) {
         qputenv("QT_QPA_PLATFORM", "offscreen");

@@ -34,6 +34,7 @@ struct StampNode : QSGNode {
 // A sign that is as large as its item.
 class Sign : public QQuickItem {
     Q_OBJECT
+    QML_ANONYMOUS
 
 protected:
     explicit Sign(QQuickItem* parent);
