@@ -6,18 +6,51 @@ ExamplePage {
     first: [
         Example {
             name: "What waits for an answer"
-            RequestCard {
+            Approval {
                 width: parent.width
                 title: "Needs you"
                 aside: "Bash"
-                Label { role: "cardTitle"; text: "Push the branch to origin?" }
-                CommandBlock { width: parent.width; text: "git push --force-with-lease origin fix-reconnect" }
-                Row {
-                    spacing: 8
-                    Press { look: "primary"; text: "Allow once" }
-                    Press { text: "Deny" }
+                question: "Push the branch to origin?"
+                command: "git push --force-with-lease origin fix-reconnect"
+                reason: "Replaces 2 commits that only you have pushed."
+                allow: "Allow once"
+                deny: "Deny"
+                more: "Show the full request"
+            }
+            Approval {
+                width: parent.width
+                title: "Needs you"
+                question: "Delete the build folder?"
+                command: "rm -rf build"
+                fields: [["Folder", "~/korvo"]]
+                risk: "Deletes files that can’t be brought back."
+                allow: "Allow once"
+                deny: "Deny"
+                why: "laptop is offline"
+            }
+            RequestCard {
+                width: parent.width
+                title: "Claude Code asks"
+                Question {
+                    question: "Which version should the notes start from?"
+                    atOnce: true
+                    other: "Something else…"
+                    options: [["2.3, the last release", "41 changes, 6 of them for people"], ["2.2, the last long-lived one", "118 changes"]]
                 }
             }
+            RequestCard {
+                width: parent.width
+                title: "Codex asks"
+                Question {
+                    question: "What should go into it?"
+                    several: true
+                    picked: [0]
+                    other: "Something else…"
+                    options: [["Fixes"], ["Drafts", "They may be wrong", true]]
+                }
+                Press { look: "primary"; text: "Send answer" }
+            }
+            Receipt { width: parent.width; text: "Allowed"; subject: "npm test"; aside: "on laptop"; rest: 0.6; action: "Undo" }
             CommandBlock { width: parent.width; text: "cat <<END\n1\n2\n3\n4\n5\n6\n7\n8\nEND" }
         },
         Example {
@@ -37,6 +70,8 @@ ExamplePage {
                 FileChip { name: "core.dump"; shows: "failed" }
             }
             TypingDots {}
+            Queue { width: parent.width; messages: ["Then write a test that fails with the old order", "And tell me how long it takes"]; first: "Next"; then: "Then"; waits: "Held"; send: "Send now"; remove: "Remove from queue" }
+            Queue { width: parent.width; held: true; note: "Stopped. Queued messages wait until you send them."; messages: ["Then write a test"]; waits: "Held"; send: "Send now"; remove: "Remove from queue" }
         },
         Example {
             name: "On its way"

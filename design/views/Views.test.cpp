@@ -281,6 +281,31 @@ TEST(KeyRecorder, HearsKeysBeforeAnyoneElse)
     EXPECT_EQ(page.get("closed"), 2);
 }
 
+TEST(Question, IsAnsweredByKeyClickOrOwnWords)
+{
+    Shown page(R"(FocusScope {
+        focus: true
+        property string answer
+        Question {
+            objectName: "question"
+            focus: true
+            width: 400; question: "Which?"; atOnce: true; other: "Something else"
+            options: [["One"], ["Two", "with more"]]
+            onChosen: index => parent.answer += index
+            onWritten: text => parent.answer += text
+        }
+    })");
+    page.press(Qt::Key_2);
+    page.press(Qt::Key_3); // there are but two
+    page.press(Qt::Key_Tab);
+    page.press(Qt::Key_Return);
+    page.press(Qt::Key_Tab);
+    page.press(Qt::Key_Tab);
+    page.type("1 more");
+    page.press(Qt::Key_Return);
+    EXPECT_EQ(page.get("answer"), "101 more");
+}
+
 TEST(KeyFilter, SeesChordsFirstAndKnowsWhatHasTheFocus)
 {
     Shown page(R"(Item {
