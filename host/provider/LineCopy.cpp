@@ -22,6 +22,8 @@ void LineCopy::open(bool isArray, std::uint64_t at)
 {
     levels_.push_back({at, text_.size(), cuts_.size(), isArray, {}});
     put(isArray ? "[" : "{");
+    if (levels_.size() > deepest && !failed_ && emptied_ == nothing && !makeShallow())
+        fail();
 }
 
 void LineCopy::close(std::uint64_t end)
@@ -68,8 +70,22 @@ void LineCopy::fail()
 // Empties one of the open containers, with all that was copied of it. The rest of it is passed over.
 bool LineCopy::makeRoom()
 {
-    const std::size_t level = findContainerToEmpty();
-    if (level == nothing || isNeeded(level))
+    return empty(findContainerToEmpty());
+}
+
+// Empties the container around what is too deep. A tree has many such ends, and not all of them can be listed: then what
+// they have in common goes.
+bool LineCopy::makeShallow()
+{
+    std::size_t level = deepest - 1;
+    while (levels_[level].cuts == mostCuts)
+        --level;
+    return empty(level);
+}
+
+bool LineCopy::empty(std::size_t level)
+{
+    if (level == nothing || level == 0 || isNeeded(level))
         return false;
     text_.resize(levels_[level].copied);
     cuts_.resize(levels_[level].cuts);

@@ -6,8 +6,8 @@
 
 namespace korvo::host {
 
-// The bounded copy of a line too long to be held: well-formed JSON of at most `limit` bytes, with long strings cut and,
-// when room runs out, whole containers emptied. What a message needs to be understood is never given up; when even that
+// The bounded copy of a line too long to be held: well-formed JSON of at most `limit` bytes, with long strings cut and
+// whole containers emptied, where they are nested too deep or room runs out. What a message needs to be understood is never given up; when even that
 // doesn't fit, the copy has failed. All places are those in the line.
 class LineCopy {
 public:
@@ -49,6 +49,8 @@ private:
 
     bool makeRoom();
     std::size_t findContainerToEmpty() const;
+    bool makeShallow();
+    bool empty(std::size_t level);
     bool isNeeded(std::size_t level) const;
     void addCut(TruncatedValue value);
 

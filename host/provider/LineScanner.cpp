@@ -2,12 +2,14 @@
 
 #include "base/JsonScan.h"
 #include "base/Text.h"
+#include "host/provider/HalfCharacters.h"
 
 namespace korvo::host {
 namespace {
 
 constexpr std::size_t longestCapture = 258; // an identifier with its quotes
 constexpr std::size_t longestWord = 1024;   // no number has more digits
+constexpr std::size_t deepestNesting = 4096;
 
 bool isBlank(char character)
 {
@@ -37,11 +39,6 @@ std::size_t lastWholeCharacter(std::string_view text)
             return characterSize(text[place]) > back ? place : text.size();
     }
     return text.size();
-}
-
-bool isHighSurrogate(std::string_view escape)
-{
-    return escape.size() == 6 && lowered(escape[2]) == 'd' && std::string_view("89ab").contains(lowered(escape[3]));
 }
 
 } // namespace
@@ -96,7 +93,7 @@ void LineScanner::takeStructure(char character)
         return beginString();
     }
     if ((character == '{' || character == '[') && wantsValue) {
-        if (copy_.depth() == LineCopy::deepest)
+        if (copy_.depth() == deepestNesting)
             return fail(Error::NestingLimit);
         copy_.open(character == '[', at_);
         next_ = character == '[' ? Next::ValueOrEnd : Next::NameOrEnd;
@@ -139,10 +136,8 @@ void LineScanner::beginString()
 
 std::size_t LineScanner::takeString(std::string_view rest)
 {
-    if (!escape_.empty()) {
-        takeEscape(rest.front());
-        return 1;
-    }
+    if (!escape_.empty())
+        return takeEscape(rest.front());
     std::uint64_t seen = 0;
     const char* const special = json::findSpecial(rest.data(), rest.data() + rest.size(), seen);
     const auto size = static_cast<std::size_t>(special - rest.data());
@@ -188,28 +183,45 @@ void LineScanner::takeCharacters(std::string_view characters)
     keep(characters, characters.size());
 }
 
-void LineScanner::takeEscape(char character)
+// 0 when the character doesn't belong to the escape.
+std::size_t LineScanner::takeEscape(char character)
 {
+    constexpr std::size_t half = replacedHalf.size();
+    const std::size_t place = escape_.size() % half;
+    const bool isSecond = escape_.size() >= half;
+    if (isSecond && place < 2 && character != "\\u"[place]) { // no second half follows
+        keepHalf();
+        return 0;
+    }
     escape_ += character;
-    const std::size_t place = escape_.size() - 1;
-    const bool isSecond = place >= 6; // half of a character beyond 16 bits
-    const std::size_t inEscape = place % 6;
-    if (inEscape == 0 || (isSecond && inEscape == 1)) {
-        if (character != (inEscape == 0 ? '\\' : 'u'))
-            fail(Error::SyntaxError);
-        return;
-    }
-    if (inEscape == 1 && character != 'u') {
+    if (place == 1 && character != 'u') {
         if (!std::string_view(R"("\/bfnrt)").contains(character))
-            return fail(Error::SyntaxError);
-        return keep(std::exchange(escape_, {}), 1);
+            fail(Error::SyntaxError);
+        else
+            keep(std::exchange(escape_, {}), 1);
+        return 1;
     }
-    if (inEscape > 1 && !std::isxdigit(static_cast<unsigned char>(character)))
-        return fail(Error::SyntaxError);
-    if (inEscape != 5 || isHighSurrogate(escape_))
-        return;
+    if (place > 1 && !std::isxdigit(static_cast<unsigned char>(character))) {
+        fail(Error::SyntaxError);
+        return 1;
+    }
+    if (place == half - 1)
+        endEscape();
+    return 1;
+}
 
-    // The reader knows all about pairs, and how long they are.
+// Whatever the first half of a character is followed by stands for itself.
+void LineScanner::endEscape()
+{
+    constexpr std::size_t half = replacedHalf.size();
+    if (escape_.size() > half && !isSecondHalf(std::string_view(escape_).substr(half)))
+        keepHalf();
+    if (escape_.size() == half && isFirstHalf(escape_))
+        return;
+    if (escape_.size() == half && isSecondHalf(escape_))
+        return keepHalf();
+
+    // The reader knows how long they are.
     Byte memory[64];
     Arena arena(memory);
     const std::string quoted = fmt::format("\"{}\"", std::exchange(escape_, {}));
@@ -217,6 +229,13 @@ void LineScanner::takeEscape(char character)
     if (!text)
         return fail(Error::SyntaxError);
     keep(std::string_view(quoted).substr(1, quoted.size() - 2), text->size());
+}
+
+void LineScanner::keepHalf()
+{
+    constexpr std::size_t decoded = 3;
+    escape_.erase(0, replacedHalf.size());
+    keep(replacedHalf, decoded);
 }
 
 void LineScanner::keep(std::string_view raw, std::size_t decoded)

@@ -42,7 +42,9 @@ private:
     void beginString();
     std::size_t takeString(std::string_view rest);
     void takeRun(std::string_view run, bool isAscii, bool isEnd);
-    void takeEscape(char character);
+    std::size_t takeEscape(char character);
+    void endEscape();
+    void keepHalf();
     void takeCharacters(std::string_view characters);
     void keep(std::string_view raw, std::size_t decoded);
     void endString();

@@ -1,5 +1,6 @@
 #include "host/provider/LineScanner.h"
 
+#include "host/provider/HalfCharacters.h"
 #include "host/provider/testing/TranslatedSession.h"
 
 namespace korvo::host {
@@ -88,12 +89,41 @@ TEST(LineScanner, EmptiesContainersWhenRoomRunsOut)
     EXPECT_EQ(message.id, "7");
 }
 
+TEST(LineScanner, CutsWhatIsNestedTooDeep)
+{
+    const std::string kept = text(31, "[") + text(31, "]");
+    EXPECT_EQ(scan(fmt::format(R"({{"a":{}}})", kept)).cuts, std::vector<std::string>());
+    const Scanned one = scan(R"({"a":)" + text(31, "[") + "1,[7],2" + text(31, "]") + "}");
+    EXPECT_TRUE(one.outcome);
+    EXPECT_EQ(one.copy, fmt::format(R"({{"a":{}}})", kept));
+    EXPECT_EQ(one.cuts, std::vector<std::string>{"a 35-44 0/9"});
+
+    std::string many;
+    for (int i = 0; i < 1000; ++i)
+        many += fmt::format("{}[[{}]]", i ? "," : "", i);
+    const Scanned tree = scan(R"({"a":[1,)" + text(29, "[") + many + text(29, "]") + "],\"b\":2}");
+    EXPECT_TRUE(tree.outcome);
+    EXPECT_EQ(tree.copy, R"({"a":[1,)" + text(29, "[") + text(29, "]") + "],\"b\":2}");
+    EXPECT_EQ(tree.cuts.size(), 1u);
+}
+
+TEST(LineScanner, ReplacesHalfCharacters)
+{
+    constexpr std::string_view line =
+        R"({"a":"\ud83d","b":"\ude00x","c":"\ud83d\ud83d\ude00","d":"\ud83d\n","e":"\ud83d\u0041","f":"\\ud83d"})";
+    constexpr std::string_view repaired =
+        R"({"a":"\ufffd","b":"\ufffdx","c":"\ufffd\ud83d\ude00","d":"\ufffd\n","e":"\ufffd\u0041","f":"\\ud83d"})";
+    for (const std::size_t piece : {line.size(), std::size_t{1}, std::size_t{7}})
+        EXPECT_EQ(scan(line, piece).copy, repaired);
+    Arena arena;
+    EXPECT_EQ(replaceHalfCharacters(line, arena).value(), repaired);
+    EXPECT_EQ(replaceHalfCharacters(repaired, arena).value().data(), repaired.data());
+}
+
 TEST(LineScanner, RefusesMalformedLines)
 {
-    const std::string deep = R"({"a":)" + text(31, "[") + text(31, "]") + "}";
-    EXPECT_TRUE(scan(deep).outcome);
     const std::pair<std::string, Error> cases[]{
-        {R"({"a":)" + text(32, "[") + text(32, "]") + "}", Error::NestingLimit},
+        {R"({"a":)" + text(4096, "[") + text(4096, "]") + "}", Error::NestingLimit},
         {"[]", Error::InvalidProviderMessage},
         {"7", Error::InvalidProviderMessage},
         {"", Error::UnexpectedEndOfInput},
@@ -103,8 +133,7 @@ TEST(LineScanner, RefusesMalformedLines)
         {"{\"a\":\"\xff\"}", Error::InvalidUtf8},
         {"{\"a\":\"\xe2\x82\"}", Error::InvalidUtf8},
         {R"({"a":"\x"})", Error::SyntaxError},
-        {R"({"a":"\ud83d"})", Error::SyntaxError},
-        {R"({"a":"\ude00"})", Error::SyntaxError},
+        {R"({"a":"\ud83d\u12"})", Error::SyntaxError},
         {"{\"a\":\"\n\"}", Error::SyntaxError},
         {R"({"a":01})", Error::SyntaxError},
         {R"({"a":truth})", Error::SyntaxError},

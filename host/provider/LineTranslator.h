@@ -18,9 +18,9 @@ struct AcpState { // nothing is remembered: ids and records hold all that links 
 using TranslationState = std::variant<claude::StreamState, AcpState>;
 
 // The alternative of `state` says which agent wrote the line. A request that can't be served comes back as its refusal,
-// and that is no failure. Otherwise an error ends that agent: `ProviderLineLimit`, `InvalidUtf8`, `NestingLimit`,
-// `InvalidRequest`, `DuplicateField`, `SyntaxError` and the like for what can't be parsed, those of Members.h and the
-// translators for the rest. `state` then is as it was.
+// and that is no failure. Values that are nested too deep are cut as in a long line. Otherwise an error ends that agent:
+// `ProviderLineLimit`, `InvalidUtf8`, `InvalidRequest`, `DuplicateField`, `SyntaxError` and the like for what can't be
+// parsed, those of Members.h and the translators for the rest. `state` then is as it was.
 Result<Translation> translateProviderLine(std::string_view line, const LineContext& context, TranslationState& state,
                                           Arena& arena);
 

@@ -36,8 +36,7 @@ constexpr Phrase phrases[]{
     {"monthly spend limit", Billing},
     {"Your organization has reached its monthly spend limit", Billing},
     {"Your account has reached its monthly spend limit", Billing},
-    {"You've hit your limit", UsageLimit},
-    {"You've hit your usage limit", UsageLimit},
+    {"Credit balance is too low", Billing},
     {"usage limit reached", UsageLimit},
     {"rate limit", RateLimit},
     {"rate limited", RateLimit},
@@ -70,6 +69,17 @@ std::string_view withoutLeading(std::string_view text, std::string_view characte
     return text.substr(std::min(text.find_first_not_of(characters), text.size()));
 }
 
+// "You've hit your session limit": the limits have other names with each release.
+bool tellsUsageLimit(std::string_view text)
+{
+    constexpr std::string_view beginning = "You've hit your ";
+    constexpr std::string_view limit = "limit";
+    if (!startsWith(text, beginning))
+        return false;
+    text = text.substr(0, std::min(text.find_first_of(",.;\n"), text.find(" ·")));
+    return text.size() >= limit.size() && equalsIgnoringCase(text.substr(text.size() - limit.size()), limit);
+}
+
 std::optional<ProviderLimitReason> recognise(std::string_view text)
 {
     text = withoutPrefix(withoutLeading(text, " \t\r\n"), "api error: ");
@@ -77,7 +87,14 @@ std::optional<ProviderLimitReason> recognise(std::string_view text)
         if (startsWith(text, phrase.text) &&
             (text.size() == phrase.text.size() || !isWordCharacter(text[phrase.text.size()])))
             return phrase.reason;
-    return std::nullopt;
+    return tellsUsageLimit(text) ? std::optional(UsageLimit) : std::nullopt;
+}
+
+// Some answers only tell that there is trouble, or that there were too many requests, where others know of which kind.
+bool saysMore(ProviderLimitReason reason, ProviderLimitReason than)
+{
+    return reason != than &&
+           (than == ProviderError || (than == RateLimit && (reason == UsageLimit || reason == Billing)));
 }
 
 // What stands behind "resets ", up to the next blank or comma.
@@ -147,9 +164,7 @@ bool classifyProviderLimitText(ProviderNotice& notice, std::string_view text)
 {
     text = text.substr(0, lookedAt);
     const auto reason = recognise(text);
-    const bool known = reason && (notice.reason == *reason || notice.reason == ProviderError ||
-                                  (notice.reason == RateLimit && (*reason == UsageLimit || *reason == Billing)));
-    if (!known)
+    if (!reason || (notice.reason != *reason && !saysMore(*reason, notice.reason)))
         return false;
     notice.reason = *reason;
     if (*reason == Authentication)
@@ -159,10 +174,20 @@ bool classifyProviderLimitText(ProviderNotice& notice, std::string_view text)
         return true;
     while (reset.ends_with('.'))
         reset.remove_suffix(1);
-    notice.resetsAt = readDateTime(reset);
-    if (notice.resetsAt && *notice.resetsAt < 0) // clients read no time before 1970
-        notice.resetsAt.reset();
+    if (const auto time = readDateTime(reset); time && *time >= 0) // clients read no time before 1970
+        notice.resetsAt = time;
     return true;
+}
+
+ProviderNotice joinNotices(ProviderNotice last, const ProviderNotice& known)
+{
+    if (saysMore(known.reason, last.reason))
+        last.reason = known.reason;
+    if (last.reason != known.reason)
+        return last;
+    last.resetsAt = last.resetsAt ? last.resetsAt : known.resetsAt;
+    last.retryDelay = last.retryDelay ? last.retryDelay : known.retryDelay;
+    return last;
 }
 
 } // namespace korvo::host

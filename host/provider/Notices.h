@@ -12,4 +12,8 @@ std::string_view providerNoticeText(ProviderLimitReason reason);
 // is. True when the text was understood and taken.
 bool classifyProviderLimitText(ProviderNotice& notice, std::string_view text);
 
+// The same trouble is told several times, now with its reason and now with the time when it ends: what was told last,
+// with what was known better before.
+ProviderNotice joinNotices(ProviderNotice last, const ProviderNotice& known);
+
 } // namespace korvo::host

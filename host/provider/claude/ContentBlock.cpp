@@ -76,10 +76,7 @@ ProviderRecordKind toolRecordKind(std::string_view tool)
 
 Result<BlockType> readBlockType(const json::Value& block)
 {
-    const auto type = valueNamed<BlockType>(TRY(requiredStringMember(block, "type")));
-    if (!type)
-        return Error::UnsupportedProviderVariant;
-    return *type;
+    return valueNamed<BlockType>(TRY(requiredStringMember(block, "type"))).value_or(BlockType::Unknown);
 }
 
 Result<ProviderRecord> readContentBlock(const ProviderRecord& message, const json::Value& block)
@@ -107,6 +104,7 @@ Result<ProviderRecord> readContentBlock(const ProviderRecord& message, const jso
     case BlockType::AdvisorToolResult: TRY(readAdvisorResult(record, block)); break;
     case BlockType::Image:
     case BlockType::Document: record.data = {block.raw()}; break;
+    case BlockType::Unknown: return Error::UnsupportedProviderVariant;
     }
     return record;
 }

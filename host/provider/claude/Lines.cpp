@@ -274,7 +274,8 @@ private:
         std::uint32_t index = 0;
         for (const json::Value& block : content.elements()) {
             record_.blockIndex = index++;
-            TRY(addContent(TRY(readContentBlock(record_, block))));
+            if (TRY(readBlockType(block)) != BlockType::Unknown)
+                TRY(addContent(TRY(readContentBlock(record_, block))));
         }
         return {};
     }
@@ -308,7 +309,8 @@ private:
         return add();
     }
 
-    // A turn that the agent gave itself, such as for a task that ended, isn't the person's turn.
+    // A turn that the agent gave itself, such as for a task that ended, isn't the person's turn, unless it took in what
+    // the person said meanwhile.
     Outcome readOrigin()
     {
         const json::Value* const origin = optionalMember(line_, "origin");
@@ -317,8 +319,9 @@ private:
         const auto kind = TRY(optionalString(*origin, "kind"));
         if (!kind)
             return {};
-        record_.origin = kind == "human" ? RecordOrigin::Human : RecordOrigin::Background;
-        if (kind == "human")
+        const bool isPersons = kind == "human" || optionalMember(line_, "user_message_uuid");
+        record_.origin = isPersons ? RecordOrigin::Human : RecordOrigin::Background;
+        if (isPersons)
             return {};
         record_.kind = ProviderRecordKind::Status;
         record_.phase.reset();

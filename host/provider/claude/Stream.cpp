@@ -76,12 +76,12 @@ public:
         case StreamEvent::ContentBlockDelta: return readDelta();
         case StreamEvent::ContentBlockStop: return stopBlock();
         case StreamEvent::MessageDelta:
-            TRY(expect(StreamPhase::Message));
+            TRY(endLastBlock());
             TRY(requiredObject(event_, "delta"));
             TRY(requiredObject(event_, "usage"));
             return {};
         case StreamEvent::MessageStop:
-            TRY(expect(StreamPhase::Message));
+            TRY(endLastBlock());
             state_.endMessage();
             return {};
         case StreamEvent::Ping: return {};
@@ -116,10 +116,15 @@ private:
     {
         TRY(expect(StreamPhase::Message));
         const std::uint32_t index = TRY(readIndex(event_));
-        if (index != state_.nextIndex)
+        if (index < state_.nextIndex) // Claude Code streams some blocks not at all
             return Error::InvalidProviderStreamOrder;
         const json::Value content = TRY(requiredMember(event_, "content_block"));
         const BlockType type = TRY(readBlockType(content));
+        if (type == BlockType::Unknown) {
+            state_.block = {.kind = type, .index = index};
+            state_.phase = StreamPhase::Block;
+            return {};
+        }
         record_ = TRY(readContentBlock(record_, content));
 
         const bool isEmptyText = type == BlockType::Text && record_.text.value_or("").empty();
@@ -158,6 +163,8 @@ private:
     Outcome readDelta()
     {
         TRY(expectBlock());
+        if (state_.block.kind == BlockType::Unknown)
+            return {};
         if (state_.block.completed)
             return Error::InvalidProviderStreamOrder;
         const json::Value delta = TRY(requiredObject(event_, "delta"));
@@ -197,6 +204,17 @@ private:
     Outcome stopBlock()
     {
         TRY(expectBlock());
+        return endBlock();
+    }
+
+    // A message that is broken off, by the person or by the provider, ends without a word about its open block.
+    Outcome endLastBlock()
+    {
+        return state_.phase == StreamPhase::Block ? endBlock() : expect(StreamPhase::Message);
+    }
+
+    Outcome endBlock()
+    {
         if (state_.block.index == std::numeric_limits<std::uint32_t>::max())
             return Error::ProviderEventLimit;
         state_.nextIndex = state_.block.index + 1;

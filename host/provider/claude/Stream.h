@@ -6,8 +6,8 @@
 namespace korvo::host::claude {
 
 // A "stream_event" line: a piece of what the assistant is saying right now. Messages hold blocks and blocks hold
-// pieces, strictly one after the other; anything else is `InvalidProviderStreamOrder`. What sub-agents stream is passed
-// over: their whole messages come anyway.
+// pieces, strictly one after the other; anything else is `InvalidProviderStreamOrder`. Blocks of unknown types are passed
+// over, and so is what sub-agents stream: their whole messages come anyway.
 Outcome readStreamEvent(const json::Value& line, std::string_view nativeSession, StreamState& state, Arena& arena,
                         RecordList& records);
 

@@ -98,11 +98,10 @@ private:
     {
         auto& known = state_.failureNotice;
         if (type_ == LineType::Assistant && record.notice) {
-            const auto reason = record.notice->reason == ProviderLimitReason::ProviderError && known
-                                    ? known->reason
-                                    : record.notice->reason;
+            if (known)
+                record.notice = joinNotices(*record.notice, *known);
+            record.text = providerNoticeText(record.notice->reason);
             known = record.notice;
-            known->reason = reason;
         } else if (type_ == LineType::RateLimitEvent) {
             observeRateLimit(record);
         } else if (record.kind == ProviderRecordKind::Turn && record.phase == TurnPhase::Failed && known) {
@@ -123,18 +122,10 @@ private:
     // The turn's last line often says less than what was seen before it.
     void explainFailure(ProviderRecord& turn) const
     {
-        const ProviderNotice& known = *state_.failureNotice;
         ProviderNotice notice = turn.notice.value_or(ProviderNotice{.reason = ProviderLimitReason::ProviderError});
         const bool isUnknown = notice.reason == ProviderLimitReason::ProviderError;
-        if (!isUnknown || !optionalMember(line_, "api_error_status")) {
-            if (isUnknown)
-                notice.reason = known.reason;
-            if (!notice.resetsAt)
-                notice.resetsAt = known.resetsAt;
-            if (!notice.retryDelay)
-                notice.retryDelay = known.retryDelay;
-            turn.notice = notice;
-        }
+        if (!isUnknown || !optionalMember(line_, "api_error_status"))
+            turn.notice = notice = joinNotices(notice, *state_.failureNotice);
         if (!optionalMember(line_, "result"))
             turn.text = providerNoticeText(notice.reason);
     }

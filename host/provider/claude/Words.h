@@ -88,6 +88,7 @@ enum class BlockType : std::uint8_t {
     AdvisorToolResult,
     Image,
     Document,
+    Unknown, // what newer releases have besides: it's passed over
 };
 
 constexpr auto names(Enumeration<BlockType>)
@@ -101,7 +102,8 @@ constexpr auto names(Enumeration<BlockType>)
                                    {"server_tool_use", ServerToolUse},
                                    {"advisor_tool_result", AdvisorToolResult},
                                    {"image", Image},
-                                   {"document", Document}});
+                                   {"document", Document},
+                                   {"unknown", Unknown}});
 }
 
 enum class StreamEvent : std::uint8_t {
