@@ -5,6 +5,7 @@
 #include "host/ingest/CheckpointTracker.h"
 #include "host/ingest/ChildWork.h"
 #include "host/ingest/ItemMemo.h"
+#include "host/ingest/LastWords.h"
 #include "host/ingest/OpenRequests.h"
 #include "host/ingest/ProviderLimits.h"
 #include "host/ingest/RecordLedger.h"
@@ -266,8 +267,8 @@ private:
         const std::string incarnation = target_.incarnation.text();
         if (update_.conversation)
             TRY(store_.execute(updateConversation, *update_.conversation, session));
-        if (update_.completedTurn)
-            TRY(store_.execute(updateOutcome, nameOf(tracker_.phase), session));
+        if (update_.completedTurn || (before_.wake && !tracker_.wake))
+            TRY(store_.execute(updateOutcome, TRY(readLastWords(store_, target_, turn_)), session));
         if (tracker_.phase != before_.phase || !runtime_.isAdoptable)
             TRY(store_.execute(updatePhase, nameOf(tracker_.phase), session));
         if (tracker_.exited && !before_.exited) {
