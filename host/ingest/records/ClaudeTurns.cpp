@@ -43,8 +43,10 @@ Outcome placeTask(RecordPass& pass, ProviderRecord& task)
         return {};
     }
     const auto startedBy = TRY(findProviderToolEvent(pass, *task.parentToolId));
-    if (!startedBy)
-        return Error::MissingProviderIdentity;
+    if (!startedBy) {
+        makeStatus(task);
+        return checkUnknownTool(pass);
+    }
     takeTurn(pass, task, *startedBy);
     task.toolStatus = ToolStatus::Running;
     return {};
@@ -69,7 +71,7 @@ Outcome placeResult(RecordPass& pass, ProviderRecord& result)
     if (!call && TRY(takeKnownParent(pass, result)))
         call = TRY(findProviderToolEvent(pass, *result.toolId, result.parentToolId));
     if (!call)
-        return Error::MissingProviderIdentity;
+        return checkUnknownTool(pass);
     takeTurn(pass, result, *call);
     result.origin = call->origin;
     return {};
@@ -81,7 +83,7 @@ Outcome placeSubAgentRecord(RecordPass& pass, ProviderRecord& record)
     if (!tool && TRY(takeKnownParent(pass, record)))
         tool = TRY(findProviderToolEvent(pass, *record.parentToolId));
     if (!tool)
-        return Error::MissingProviderIdentity;
+        return checkUnknownTool(pass);
     takeTurn(pass, record, *tool);
     // A task goes on when its turn has ended, and its last words may come behind its own end, such as those of an
     // interrupt.

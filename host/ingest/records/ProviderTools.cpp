@@ -28,6 +28,10 @@ constexpr Sql selectStartedTask =
     "SELECT 1 FROM provider_tools INDEXED BY tool_ownership WHERE session=?1 AND incarnation=?2 AND provider='claude' "
     "AND tool GLOB 'task:*' AND parent=?3 LIMIT 1";
 // A sub-agent works under the tool that first started it, whichever has it go on.
+constexpr Sql selectTaskAtWork =
+    "SELECT 1 FROM provider_tools INDEXED BY tool_active WHERE session=?1 AND incarnation=?2 AND status IN "
+    "('pending','running') AND provider='claude' AND tool GLOB 'task:*' AND (?3='' OR tool IN (SELECT tool FROM "
+    "provider_tools WHERE session=?1 AND incarnation=?2 AND provider='claude' AND parent=?3)) LIMIT 1";
 constexpr Sql selectOpenOfTask =
     "SELECT key,event FROM provider_tools WHERE session=?1 AND incarnation=?2 AND provider='claude' AND parent IN "
     "(SELECT parent FROM provider_tools WHERE session=?1 AND incarnation=?2 AND provider='claude' AND tool=?3) AND "
@@ -38,8 +42,8 @@ constexpr Sql selectCounts =
     "('pending','running')),COALESCE((SELECT count FROM provider_authority_totals WHERE kind='tools'),0)";
 constexpr Sql upsertTool =
     "INSERT INTO provider_tools(session,incarnation,key,turn,status,event,provider,tool,parent) "
-    "VALUES(?,?,?,?,?,?,?,?,?) ON CONFLICT(session,incarnation,key) DO UPDATE SET "
-    "status=excluded.status,event=excluded.event";
+    "VALUES(?,?,?,?,?,?,?,?,?) ON CONFLICT(session,incarnation,key) DO UPDATE SET status=CASE WHEN status='unknown' AND "
+    "excluded.status IN ('pending','running') THEN status ELSE excluded.status END,event=excluded.event";
 
 // What a row says is gone with the next step, so it's copied. Another release of the host may have written it.
 Result<ProviderRecord> decodeProviderRecord(std::string_view event, Arena& arena)
@@ -127,11 +131,20 @@ Result<bool> hasStartedTask(RecordPass& pass, std::string_view tool)
     return task.step();
 }
 
-Outcome upsertProviderTool(RecordPass& pass, const ToolKey& key, const ProviderRecord& record)
+Result<bool> isTaskAtWork(Store& store, const core::SessionTarget& session, std::string_view tool)
 {
+    const std::string id = session.session.text();
+    const std::string incarnation = session.incarnation.text();
+    auto task = TRY(store.prepare(selectTaskAtWork, id, incarnation, tool));
+    return task.step();
+}
+
+Outcome upsertProviderTool(RecordPass& pass, const ToolKey& key, const ProviderRecord& record, bool followed)
+{
+    const ToolStatus status = followed || isFinal(*record.toolStatus) ? *record.toolStatus : ToolStatus::Unknown;
     const std::string_view event = TRY(stringifyJsonLimited(pass.arena, record, {}, longestEvent));
-    TRY(pass.store.execute(upsertTool, pass.session, pass.incarnation, key, *record.turnId, nameOf(*record.toolStatus),
-                           event, nameOf(record.provider), *record.toolId, record.parentToolId.value_or("")));
+    TRY(pass.store.execute(upsertTool, pass.session, pass.incarnation, key, *record.turnId, nameOf(status), event,
+                           nameOf(record.provider), *record.toolId, record.parentToolId.value_or("")));
     return {};
 }
 
@@ -146,14 +159,19 @@ Result<std::vector<OpenTool>> findOpenToolsOfTask(RecordPass& pass, std::string_
     return readOpenTools(TRY(pass.store.prepare(selectOpenOfTask, pass.session, pass.incarnation, task)), pass.arena);
 }
 
-Outcome checkToolCapacity(RecordPass& pass, bool opens)
+Result<ToolRoom> findToolRoom(RecordPass& pass)
 {
     auto counts = TRY(pass.store.prepare(selectCounts, pass.session, pass.incarnation));
     if (!TRY(counts.step()))
         return Error::CorruptStorage;
-    const bool hasRoom = counts.columnInteger(0) < mostOfSession && counts.columnInteger(2) < mostOfHost &&
-                         (!opens || counts.columnInteger(1) < std::int64_t{mostOpen});
-    return hasRoom ? Outcome() : Error::ProviderEventLimit;
+    if (counts.columnInteger(0) >= mostOfSession || counts.columnInteger(2) >= mostOfHost)
+        return ToolRoom::None;
+    return counts.columnInteger(1) < std::int64_t{mostOpen} ? ToolRoom::Open : ToolRoom::NotFollowed;
+}
+
+Outcome checkUnknownTool(RecordPass& pass)
+{
+    return TRY(findToolRoom(pass)) == ToolRoom::None ? Outcome() : Error::MissingProviderIdentity;
 }
 
 } // namespace korvo::host

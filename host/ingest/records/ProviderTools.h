@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/SessionTarget.h"
 #include "core/records/provider/ProviderRecord.h"
 
 // The tools that an agent runs: one row of `provider_tools` each, from the call to the result, with the tool's latest
@@ -7,6 +8,7 @@
 namespace korvo::host {
 
 class RecordPass;
+class Store;
 
 using ToolKey = std::array<Byte, 32>;
 
@@ -33,8 +35,12 @@ Result<std::optional<ProviderRecord>> findLatestRun(RecordPass& pass, std::strin
 // Whether the tool has started a task, which may have ended.
 Result<bool> hasStartedTask(RecordPass& pass, std::string_view tool);
 
-// The record has a turn, a tool id and a tool status. A tool that is there already keeps its owner.
-Outcome upsertProviderTool(RecordPass& pass, const ToolKey& key, const ProviderRecord& record);
+// Whether a task of Claude Code still runs: the sub-agent that this tool has started, or any for an empty id.
+Result<bool> isTaskAtWork(Store& store, const core::SessionTarget& session, std::string_view tool);
+
+// The record has a turn, a tool id and a tool status. A tool that is there already keeps its owner. One that isn't
+// `followed` is never among the open ones.
+Outcome upsertProviderTool(RecordPass& pass, const ToolKey& key, const ProviderRecord& record, bool followed = true);
 
 struct OpenTool {
     ToolKey key;
@@ -47,7 +53,12 @@ Result<std::vector<OpenTool>> findOpenTools(RecordPass& pass, bool allTurns);
 // Those that the task's sub-agent has begun.
 Result<std::vector<OpenTool>> findOpenToolsOfTask(RecordPass& pass, std::string_view task);
 
-// `ProviderEventLimit` when a session or the host has no room for another tool, or for another open one.
-Outcome checkToolCapacity(RecordPass& pass, bool opens);
+// What room there is for another tool: for an open one, for one whose end nobody waits for, or none at all, neither in
+// its session nor in the host.
+enum class ToolRoom : std::uint8_t { Open, NotFollowed, None };
+Result<ToolRoom> findToolRoom(RecordPass& pass);
+
+// For something about a tool that isn't there: `MissingProviderIdentity`, unless there was no room for it.
+Outcome checkUnknownTool(RecordPass& pass);
 
 } // namespace korvo::host

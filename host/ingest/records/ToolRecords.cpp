@@ -55,11 +55,9 @@ Result<bool> namesKind(const ProviderRecord& update)
     return kind && !kind->isNull();
 }
 
-// Where an agent tells only what changed, the rest has to stay, or a command would end as some other tool.
-Outcome keepUnchanged(ProviderRecord& update, const ProviderRecord& stored)
+// Where an agent tells only what changed, a command that doesn't say so again is still one.
+Outcome keepKind(ProviderRecord& update, const ProviderRecord& stored)
 {
-    if (!update.name)
-        update.name = stored.name;
     if (update.kind != stored.kind && !TRY(namesKind(update)))
         update.kind = stored.kind;
     return {};
@@ -69,14 +67,7 @@ Outcome continueTool(ProviderRecord& record, const ProviderRecord& stored)
 {
     if (stored.toolStatus)
         record.toolStatus = TRY(mergeStatus(*stored.toolStatus, record.toolStatus));
-    return protocolOf(record.provider).tellsOnlyChanges ? keepUnchanged(record, stored) : Outcome();
-}
-
-Outcome beginTool(RecordPass& pass, ProviderRecord& record)
-{
-    if (!record.toolStatus)
-        record.toolStatus = ToolStatus::Pending;
-    return checkToolCapacity(pass, !isFinal(*record.toolStatus));
+    return protocolOf(record.provider).tellsOnlyChanges ? keepKind(record, stored) : Outcome();
 }
 
 // Of another turn's tools only those of background tasks can begin now.
@@ -111,12 +102,17 @@ Result<Next> recordTool(RecordPass& pass, ProviderRecord& record)
         return protocolOf(record.provider).namesItsTurns ? Result<Next>(Next::LeaveOut) : Error::ProviderTurnMismatch;
     if (!stored && isResult)
         return Next::Continue;
-    TRY(stored ? continueTool(record, *stored) : beginTool(pass, record));
+    const ToolRoom room = stored ? ToolRoom::Open : TRY(findToolRoom(pass));
+    if (stored)
+        TRY(continueTool(record, *stored));
+    else if (!record.toolStatus)
+        record.toolStatus = ToolStatus::Pending;
 
     record.turnId = turn;
     if (const auto step = TRY(stepOfProviderRecord(record)))
         TRY(advanceProviderStep(pass, *step, *record.toolId, !stored));
-    TRY(upsertProviderTool(pass, key, record));
+    if (room != ToolRoom::None)
+        TRY(upsertProviderTool(pass, key, record, room == ToolRoom::Open));
     return Next::Continue;
 }
 

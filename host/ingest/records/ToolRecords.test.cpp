@@ -47,13 +47,18 @@ TEST_F(ToolRecords, AreBoundedWhileTheyAreOpen)
     beginTurn("turn-1");
     for (int number = 0; number < 32; ++number)
         EXPECT_EQ(tool("running", "tool_call", fmt::format("t{}", number)), fmt::format("tool_call t{} running", number));
-    EXPECT_EQ(tool("running", "tool_call", "one-more"), "ProviderEventLimit");
+    EXPECT_EQ(tool("pending", "tool_call", "one-more"), "tool_call one-more pending");
+    EXPECT_EQ(tool("running", "tool_call", "one-more"), "tool_call one-more running");
+    EXPECT_EQ(rows("SELECT COUNT(*) FROM provider_tools WHERE status IN ('pending','running')"), "32");
     EXPECT_EQ(tool("completed", "tool_call", "over-at-once"), "tool_call over-at-once completed");
     EXPECT_EQ(tool("completed", "tool_result", "t7"), "tool_result t7 completed");
-    EXPECT_EQ(tool("running", "tool_call", "one-more"), "tool_call one-more running");
+    EXPECT_EQ(tool("running", "tool_call", "next"), "tool_call next running");
+    EXPECT_EQ(tool("completed", "tool_result", "one-more"), "tool_result one-more completed");
+    EXPECT_TRUE(tools().contains("next|running\none-more|completed\n"));
 
     store->execute("UPDATE provider_authority_counts SET count=65536 WHERE kind='tools'").value();
-    EXPECT_EQ(tool("completed", "tool_call", "too-many"), "ProviderEventLimit");
+    EXPECT_EQ(tool("completed", "tool_call", "too-many"), "tool_call too-many completed");
+    EXPECT_FALSE(tools().contains("too-many"));
     EXPECT_EQ(tool("completed", "tool_call", "t8"), "tool_call t8 completed") << "it has its row already";
 }
 
@@ -84,8 +89,8 @@ TEST_F(ToolRecords, OfACPKeepWhatAnUpdateLeavesOut)
 
     beginTurn("turn-1");
     EXPECT_EQ(update(R"("title":"Run tests","kind":"execute")"), "command t1 pending Run tests");
-    EXPECT_EQ(update(R"("status":"in_progress")"), "command t1 running Run tests");
-    EXPECT_EQ(update(R"("content":[])"), "command t1 running Run tests");
+    EXPECT_EQ(update(R"("status":"in_progress")"), "command t1 running") << "its text stands in an earlier record";
+    EXPECT_EQ(update(R"("content":[])"), "command t1 running");
     EXPECT_EQ(step(), "1|command|Run tests|t1");
     EXPECT_EQ(update(R"("kind":"edit","status":"completed","title":"Write")"), "file_edit t1 completed Write");
     EXPECT_EQ(tools(), "t1|completed");
