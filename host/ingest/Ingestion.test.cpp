@@ -196,10 +196,90 @@ TEST_F(IngestedOutput, OfSubAgentsEndsWithThem)
         if (said.contains(R"("type":"result")"))
             afterTurns += fmt::format("{} {}\n", activity(), phase());
     }
-    EXPECT_EQ(afterTurns, "idle finished\nidle finished\nwaiting_subagents finished\nidle interrupted\nidle interrupted\n"
+    EXPECT_EQ(afterTurns, "idle finished\nidle finished\nwaiting_input finished\nidle interrupted\nidle interrupted\n"
                           "idle finished\n");
     plans.expectIndexes(shortScans);
     EXPECT_TRUE(std::ranges::none_of(log, [](const std::string& line) { return line.contains("invalid_transition"); }));
+}
+
+// Claude Code goes on when its turn has ended: its sub-agents run in the background, and their ends wake it.
+class LateRequests : public testing::IngestionTest {
+protected:
+    void SetUp() override { start(); }
+
+    void use(std::string_view tool, std::string_view name, std::string_view parent = "null")
+    {
+        EXPECT_EQ(line(fmt::format(R"({{"type":"assistant","session_id":"s1","uuid":"e-{0}","parent_tool_use_id":{2},)"
+                                   R"("message":{{"id":"m-{0}","role":"assistant","content":[{{"type":"tool_use",)"
+                                   R"("id":"{0}","name":"{1}","input":{{"description":"Look"}}}}]}}}})",
+                                   tool, name, parent)),
+                  "");
+    }
+    void beginTask()
+    {
+        use("agent", "Task");
+        EXPECT_EQ(line(R"({"type":"system","subtype":"task_started","session_id":"s1","uuid":"k1","task_id":"k",)"
+                       R"("tool_use_id":"agent","description":"Look","is_backgrounded":true})"),
+                  "");
+    }
+    void endTask()
+    {
+        EXPECT_EQ(line(R"({"type":"system","subtype":"task_notification","session_id":"s1","uuid":"k3","task_id":"k",)"
+                       R"("status":"completed","output_file":"/tmp/k","summary":"Done"})"),
+                  "");
+    }
+    std::string requests() { return rows("SELECT id,state FROM provider_requests ORDER BY rowid"); }
+    std::string open() { return rows("SELECT r.request_id FROM attention a JOIN attention_request_ids r USING(key) "
+                                     "WHERE a.handled=0 ORDER BY a.id"); }
+};
+
+TEST_F(LateRequests, OfSubAgentsWaitForThePerson)
+{
+    prompt("first");
+    beginTask();
+    use("tool-r1", "Bash", R"("agent")");
+    ASSERT_EQ(ask("r1"), "");
+    ASSERT_EQ(endTurn(), "");
+    EXPECT_EQ(activity() + phase(), "waiting_inputfinished");
+    use("tool-r2", "Bash", R"("agent")");
+    ASSERT_EQ(ask("r2"), "");
+    EXPECT_EQ(open(), "r1\nr2");
+
+    prompt("second"); // needn't wait for them, nor they for it
+    ASSERT_EQ(take({.bytes = "korvo-decision:c1", .answers = "r1"}), "");
+    ASSERT_EQ(endTurn(), "");
+    EXPECT_EQ(requests(), "r1|pending\nr2|pending") << "their rows are their answers' to change";
+    EXPECT_EQ(activity(), "waiting_input");
+    endTask();
+    EXPECT_EQ(requests(), "r1|cancelled\nr2|cancelled");
+    EXPECT_EQ(activity(), "idle");
+    ASSERT_EQ(ask("r3"), "");
+    EXPECT_TRUE(requests().ends_with("r3|refused")) << "nobody works any more";
+}
+
+TEST_F(LateRequests, OfAnAgentThatATaskHasWokenWaitForThePerson)
+{
+    prompt("first");
+    beginTask();
+    ASSERT_EQ(endTurn(), "");
+    endTask();
+    EXPECT_EQ(activity(), "idle");
+    use("tool-r1", "Bash");
+    ASSERT_EQ(ask("r1"), "");
+    EXPECT_EQ(activity() + open(), "waiting_inputr1");
+    const auto endWake = [&](std::string_view more) {
+        return line(fmt::format(R"({{"type":"result","subtype":"success","session_id":"s1","uuid":"w{}","is_error":false,)"
+                                R"("result":"","origin":{{"kind":"task-notification"}}{}}})",
+                                more.size(), more));
+    };
+    ASSERT_EQ(endWake(""), "");
+    EXPECT_EQ(activity() + open(), "idle") << "it goes with what asked for it";
+
+    use("late", "Read"); // the person speaks meanwhile, and is answered together with that
+    prompt("second");
+    EXPECT_EQ(phase(), "working");
+    ASSERT_EQ(endWake(R"(,"user_message_uuid":"second")"), "");
+    EXPECT_EQ(phase(), "finished");
 }
 
 // The screen ends them by itself, the history only by what the host writes.

@@ -2,6 +2,7 @@
 
 #include "core/records/items/RequestReply.h"
 #include "host/ingest/TurnMoves.h"
+#include "host/ingest/records/ProviderTools.h"
 #include "host/ingest/requests/ApprovalResolution.h"
 #include "host/ingest/requests/HostRefusals.h"
 #include "host/ingest/requests/RequestRecords.h"
@@ -37,6 +38,17 @@ AttentionKind kindOf(const ProviderRecord& request)
     return request.kind == ProviderRecordKind::Question ? AttentionKind::Question : AttentionKind::Approval;
 }
 
+// The agent may ask before it hears that it's interrupted, and must be answered all the same.
+bool wasInterrupted(const TurnTracker& tracker, const ProviderRecord& request)
+{
+    return protocolOf(request.provider).awaitsCancellations && tracker.phase == TurnPhase::Stopping;
+}
+
+bool isOfBackgroundTask(const ProviderRecord& request)
+{
+    return protocolOf(request.provider).hasTasks && request.parentToolId;
+}
+
 } // namespace
 
 OpenRequests::OpenRequests(Store& store, const Session& session, TurnTracker& tracker, Arena& arena)
@@ -51,20 +63,39 @@ Result<std::optional<ProviderRecord>> OpenRequests::open(const ProviderRecord& r
         return Error::InvalidIdentifier;
     if (request.kind == ProviderRecordKind::Approval)
         TRY(keepReview(request));
-    const AttentionKey key = keyOf(*request.requestId);
+    const AttentionKey key = keyOf(request);
     if (hasBeenSettled(tracker_, key) || tracker_.tracks(key))
         return std::nullopt;
-    if (hasEnded(tracker_.phase) ||
-        !takeRequestSlot(tracker_, key, isBlockingQuestion(request), isFollowupQuestion(request)))
+    const bool outlivesTurn = isFollowupQuestion(request) || isOfBackgroundTask(request);
+    if (wasInterrupted(tracker_, request) || !TRY(isAwaited(request)) || !takeRequestSlot(tracker_, key, isBlockingQuestion(request), outlivesTurn))
         return std::optional(TRY(refuse(request)));
     changed_.push_back({key, TRY(describe(kindOf(request), *request.requestId, request.parentToolId.value_or("")))});
     return std::nullopt;
 }
 
+// Whether somebody works who waits for the answer. An agent with tasks goes on after its turn: its sub-agents run in the
+// background, and a task that has ended wakes it.
+Result<bool> OpenRequests::isAwaited(const ProviderRecord& request)
+{
+    if (!hasEnded(tracker_.phase))
+        return true;
+    if (!protocolOf(request.provider).hasTasks)
+        return false;
+    return (tracker_.wake && !request.parentToolId) ||
+           TRY(isTaskAtWork(store_, session_.slot.target, request.parentToolId.value_or("")));
+}
+
 Result<ProviderRecord> OpenRequests::refuse(const ProviderRecord& request)
 {
-    const Decline& why = !hasEnded(tracker_.phase) ? noRoom : request.parentToolId ? lateSubagentRequest : late;
-    TRY(refuseProviderRequest(store_, session_.slot.target, session_.project, request, why.text));
+    const bool isCancelled = wasInterrupted(tracker_, request);
+    const Decline& why = isCancelled                 ? interruptedRequest
+                         : !hasEnded(tracker_.phase) ? noRoom
+                         : request.parentToolId      ? lateSubagentRequest
+                                                     : late;
+    if (isCancelled)
+        TRY(cancelProviderRequests(store_, session_.slot.target, protocolOf(request.provider)));
+    else
+        TRY(refuseProviderRequest(store_, session_.slot.target, session_.project, request, why.text));
     hasRefused_ = true;
     return ProviderRecord{.provider = request.provider,
                           .kind = ProviderRecordKind::ApprovalCancelled,
@@ -81,24 +112,31 @@ Outcome OpenRequests::close(const ProviderRecord& reply)
 {
     if (!reply.requestId || core::requestReply(reply) != core::RequestReply::Ended)
         return {};
-    const AttentionKey key = keyOf(*reply.requestId);
+    const auto stored = TRY(readProviderRequest(store_, session_.slot.target, *reply.requestId));
+    if (!stored)
+        return {};
+    const AttentionKey key = attentionKeyOf(*stored, session_.conversation, *reply.requestId);
     const bool isFollowup = reply.kind == ProviderRecordKind::Control && protocolOf(reply.provider).answersOnce;
     if (isFollowup && !TRY(settleFollowup(reply, key)))
         return {};
-    TRY(settle(*reply.requestId));
+    TRY(settle(*stored, *reply.requestId, key));
     return reply.kind == ProviderRecordKind::ApprovalCancelled ? withdraw(reply, key) : Outcome();
 }
 
 Outcome OpenRequests::settle(std::string_view request)
 {
-    const AttentionKey key = keyOf(request);
+    const auto stored = TRY(readProviderRequest(store_, session_.slot.target, request));
+    return stored ? settle(*stored, request, attentionKeyOf(*stored, session_.conversation, request)) : Outcome();
+}
+
+Outcome OpenRequests::settle(const StoredRequest& stored, std::string_view request, const AttentionKey& key)
+{
     if (!tracker_.tracks(key))
         return {};
-    const auto stored = TRY(readProviderRequest(store_, session_.slot.target, request));
-    const auto kind = stored ? valueNamed<AttentionKind>(stored->kind) : std::nullopt;
+    const auto kind = valueNamed<AttentionKind>(stored.kind);
     if (!kind)
         return Error::CorruptStorage;
-    changed_.push_back({key, TRY(describe(*kind, request, stored->parent))});
+    changed_.push_back({key, TRY(describe(*kind, request, stored.parent))});
     settleRequest(tracker_, key);
     return {};
 }
@@ -169,9 +207,10 @@ Outcome OpenRequests::keepReview(const ProviderRecord& approval)
     return {};
 }
 
-AttentionKey OpenRequests::keyOf(std::string_view request) const
+AttentionKey OpenRequests::keyOf(const ProviderRecord& request) const
 {
-    return requestDigest(tracker_.turn, session_.conversation, request);
+    return requestDigest(request.turnId ? turnDigest(*request.turnId) : tracker_.turn, session_.conversation,
+                         *request.requestId);
 }
 
 // The texts live as long as the arena.

@@ -13,9 +13,11 @@ class Store;
 
 namespace korvo::host {
 
+struct StoredRequest;
+
 // The approvals and questions that an agent waits for, while a piece of its output is taken in. The turn's tracker has
-// 16 slots for them; what finds none, or comes when its turn is over, is refused on the host's part, so that the agent
-// doesn't wait for ever.
+// 16 slots for them; what finds none, or comes when nobody works any more, is refused on the host's part, so that the
+// agent doesn't wait for ever.
 class OpenRequests {
 public:
     struct Session {
@@ -44,7 +46,9 @@ public:
     bool attentionChanged() const { return attentionChanged_; }
 
 private:
-    AttentionKey keyOf(std::string_view request) const;
+    AttentionKey keyOf(const ProviderRecord& request) const;
+    Result<bool> isAwaited(const ProviderRecord& request);
+    Outcome settle(const StoredRequest& stored, std::string_view request, const AttentionKey& key);
     Result<AttentionRequest> describe(AttentionKind kind, std::string_view id, std::string_view parent);
     Result<ProviderRecord> refuse(const ProviderRecord& request);
     Outcome keepReview(const ProviderRecord& approval);

@@ -10,13 +10,6 @@ namespace {
 
 using enum ProviderRecordKind;
 
-// Claude Code goes on by itself when a task that it left running has ended, and closes that with a result of its own.
-bool endsWake(const ProviderRecord& record)
-{
-    return record.kind == Status && record.origin == RecordOrigin::Background && record.name &&
-           (record.name == "task-notification" || valueNamed<claude::ResultSubtype>(*record.name));
-}
-
 bool isMainAgentsWork(const ProviderRecord& record)
 {
     const bool isWords = record.kind == Message || record.kind == Reasoning;
@@ -52,6 +45,13 @@ bool endsTurn(const ProviderRecord& record)
 {
     return (record.kind == Turn || record.kind == Status) && record.phase && hasEnded(*record.phase) &&
            record.origin != RecordOrigin::Background;
+}
+
+// Claude Code goes on by itself when a task that it left running has ended, and closes that with a result of its own.
+bool endsWake(const ProviderRecord& record)
+{
+    return record.kind == Status && record.origin == RecordOrigin::Background && record.name &&
+           (record.name == "task-notification" || valueNamed<claude::ResultSubtype>(*record.name));
 }
 
 bool isTurnOpen(const TurnTracker& tracker)

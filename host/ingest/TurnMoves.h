@@ -16,6 +16,9 @@ bool endsSession(const ProviderRecord& record);
 // It ends the turn that the person began.
 bool endsTurn(const ProviderRecord& record);
 
+// It closes what Claude Code has done by itself after its turn.
+bool endsWake(const ProviderRecord& record);
+
 // A turn has begun and isn't over.
 bool isTurnOpen(const TurnTracker& tracker);
 

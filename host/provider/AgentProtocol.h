@@ -44,6 +44,7 @@ struct AgentTraits {
     bool replaysTools = false;        // of earlier turns, when it goes on with a conversation
     bool failsDeniedTools = false;    // reports a tool that it wasn't allowed to run as failed
     bool approvesNamedItems = false;  // asks for an approval by naming an item that it reported before
+    bool awaitsCancellations = false; // an interrupt has to answer all that it has asked
     bool answersOnce = false;         // its answers to the host are held against the requests that were sent
     std::string_view shellTool = {};  // whose input is a command and nothing else
 };
@@ -88,6 +89,7 @@ struct RequestReply {
     std::string_view text = {}; // of a refusal: why, for the agent
     json::Value payload;        // the request's input as it was recorded; of a question with the person's `answers`
     bool allow = false;         // approved, or answered
+    bool cancel = false;        // neither, as the turn is interrupted: for agents that wait for that
 };
 
 // The permission mode in which an agent says that it runs.

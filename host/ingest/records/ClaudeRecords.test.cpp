@@ -188,13 +188,13 @@ TEST_F(ClaudeRecords, OfTasksGoOnAfterTheirTurn)
               "approval sub pending Read of turn-1 in the background");
     EXPECT_EQ(assistant("e4", "m2", look, R"("sub")"), "message m2 of turn-1 in the background");
     EXPECT_EQ(result("sub", true, R"("agent")"), "tool_result sub failed of turn-1 in the background");
-    EXPECT_EQ(say(taskEnded), "tool_call task:k completed task_notification of turn-1 in the background");
+    EXPECT_EQ(say(taskEnded), "approval_cancelled r1 cancelled\n"
+                              "tool_call task:k completed task_notification of turn-1 in the background");
     EXPECT_EQ(assistant("e5", "m3", R"({"type":"tool_use","id":"own","name":"Read","input":{}})"),
               "tool_call own pending Read");
 }
 
-// Else the task would wait for ever: nobody is asked any more.
-TEST_F(ClaudeRecords, DeclineWhatATaskAsksWhenItsTurnEnds)
+TEST_F(ClaudeRecords, LeaveOpenWhatATaskAsksWhenItsTurnEnds)
 {
     assistant("e1", "m0", task);
     say(taskStarted);
@@ -202,10 +202,12 @@ TEST_F(ClaudeRecords, DeclineWhatATaskAsksWhenItsTurnEnds)
     say(R"({"type":"control_request","request_id":"r1","request":{"subtype":"can_use_tool","tool_name":"Bash","tool_use_id":"sub","input":{"command":"ls"}}})");
     result("agent", false);
     EXPECT_EQ(say(R"({"type":"result","subtype":"success","session_id":"s1","uuid":"end","is_error":false})"),
-              "approval_cancelled r1 cancelled provider_subagent_request_declined\nturn finished success");
-    EXPECT_TRUE(rows("SELECT parent,state,decision FROM provider_requests")
-                    .starts_with(R"(agent|refused|{"type":"control_response")"));
+              "turn finished success");
+    EXPECT_EQ(rows("SELECT parent,state,decision FROM provider_requests"), "agent|pending|");
     EXPECT_EQ(tools(), "agent|completed\nsub|pending\ntask:k|running");
+    EXPECT_EQ(say(taskEnded), "command sub unknown Bash in the background\napproval_cancelled r1 cancelled\n"
+                              "tool_call task:k completed task_notification in the background")
+        << "it needs no answer any more";
 }
 
 TEST_F(ClaudeRecords, OfATaskThatIsStoppedAndGoneOnWith)

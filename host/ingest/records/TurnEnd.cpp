@@ -2,6 +2,7 @@
 #include "host/ingest/records/ProviderTools.h"
 #include "host/ingest/records/RecordPass.h"
 #include "host/ingest/requests/HostRefusals.h"
+#include "host/provider/AgentProtocol.h"
 #include "host/provider/AgentRequests.h"
 
 // Nothing of a turn or a task stays open when it ends: before the record that ends it stand those that close its tools
@@ -31,9 +32,8 @@ Outcome closeTools(RecordPass& pass, bool sessionEnded)
 }
 
 struct OpenRequest {
-    ProviderRecord request;
+    ProviderRecord request; // with the tool of the sub-agent that makes it
     bool isPending = false;
-    bool isOfSubAgent = false;
 };
 
 Result<std::vector<OpenRequest>> findOpenRequests(RecordPass& pass)
@@ -50,8 +50,9 @@ Result<std::vector<OpenRequest>> findOpenRequests(RecordPass& pass)
                                         .sessionId = conversation,
                                         .requestId = TRY(pass.arena.copy(rows.columnText(0))),
                                         .data = {TRY(pass.arena.copy(rows.columnText(2)))}},
-                            .isPending = rows.columnText(3) == "pending",
-                            .isOfSubAgent = !rows.columnText(4).empty()});
+                            .isPending = rows.columnText(3) == "pending"});
+        if (const std::string_view parent = rows.columnText(4); !parent.empty())
+            requests.back().request.parentToolId = TRY(pass.arena.copy(parent));
     }
     return requests;
 }
@@ -63,24 +64,37 @@ bool wasClosed(RecordPass& pass, const ProviderRecord& request)
     });
 }
 
-// Sub-agents go on when the turn has ended, and would wait for an answer.
-bool mustBeDeclined(const OpenRequest& open)
+enum class Ended : std::uint8_t { Task, Turn, Session };
+
+// The person can still answer: a question that the next prompt answers, or a sub-agent that works in the background.
+Result<bool> staysOpen(RecordPass& pass, const ProviderRecord& request, Ended ended)
 {
-    return open.isPending && open.isOfSubAgent;
+    if (ended == Ended::Session)
+        return false;
+    if (!request.parentToolId)
+        return ended == Ended::Task || isFollowupQuestion(request);
+    return protocolOf(request.provider).hasTasks &&
+           TRY(isTaskAtWork(pass.store, pass.target(), *request.parentToolId));
 }
 
-Outcome closeRequests(RecordPass& pass, bool sessionEnded)
+// Sub-agents may go on when the turn has ended, and would wait for an answer.
+bool mustBeDeclined(const OpenRequest& open)
+{
+    return open.isPending && open.request.parentToolId;
+}
+
+Outcome closeRequests(RecordPass& pass, Ended ended)
 {
     for (const OpenRequest& open : TRY(findOpenRequests(pass))) {
         const ProviderRecord& request = open.request;
-        if (wasClosed(pass, request) || (!sessionEnded && isFollowupQuestion(request)))
+        if (wasClosed(pass, request) || TRY(staysOpen(pass, request, ended)))
             continue;
         ProviderRecord closing{.provider = request.provider,
                                .kind = ProviderRecordKind::ApprovalCancelled,
                                .sessionId = request.sessionId,
                                .requestId = request.requestId,
                                .controlStatus = ControlStatus::Cancelled};
-        if (!sessionEnded && mustBeDeclined(open)) {
+        if (ended == Ended::Turn && mustBeDeclined(open)) {
             constexpr Decline why = lateSubagentRequest;
             TRY(refuseProviderRequest(pass.store, pass.target(), pass.batch.runtime.project, request, why.text));
             closing.name = why.name;
@@ -93,23 +107,26 @@ Outcome closeRequests(RecordPass& pass, bool sessionEnded)
 
 } // namespace
 
-// Of a sub-agent that was stopped, nobody says how its tools ended.
+// Of a sub-agent that was stopped, nobody says how its tools ended, nor that it needs no answer any more.
 Result<Next> closeTask(RecordPass& pass, ProviderRecord& record)
 {
-    if (isTask(record) && record.toolStatus && isFinal(*record.toolStatus))
-        for (OpenTool& open : TRY(findOpenToolsOfTask(pass, *record.toolId)))
-            TRY(closeTool(pass, open));
+    if (!isTask(record) || !record.toolStatus || !isFinal(*record.toolStatus))
+        return Next::Continue;
+    for (OpenTool& open : TRY(findOpenToolsOfTask(pass, *record.toolId)))
+        TRY(closeTool(pass, open));
+    TRY(closeRequests(pass, Ended::Task));
     return Next::Continue;
 }
 
 Result<Next> closeTurn(RecordPass& pass, ProviderRecord& record)
 {
     const bool sessionEnded = endsSession(record);
-    if (pass.turnClosed || (!sessionEnded && !endsTurn(record)))
+    const bool wakeEnded = pass.batch.slot.agent->tracker.wake && endsWake(record);
+    if (pass.turnClosed || (!sessionEnded && !wakeEnded && !endsTurn(record)))
         return Next::Continue;
     pass.turnClosed = true;
     TRY(closeTools(pass, sessionEnded));
-    TRY(closeRequests(pass, sessionEnded));
+    TRY(closeRequests(pass, sessionEnded ? Ended::Session : Ended::Turn));
     return Next::Continue;
 }
 

@@ -12,6 +12,9 @@ constexpr Sql refuse =
     "UPDATE provider_requests SET rowid=(SELECT MAX(rowid)+1 FROM provider_requests),state='refused',decision=? WHERE "
     "session=? AND incarnation=? AND id=? AND state='pending'";
 
+constexpr Sql selectPending = "SELECT id FROM provider_requests INDEXED BY tool_denials WHERE session=? AND "
+                              "incarnation=? AND state='pending' ORDER BY rowid";
+
 } // namespace
 
 Outcome refuseProviderRequest(Store& store, const core::SessionTarget& session, std::string_view project,
@@ -26,6 +29,22 @@ Outcome refuseProviderRequest(Store& store, const core::SessionTarget& session, 
     }
     TRY(store.execute(refuse, reply, session.session.text(), session.incarnation.text(), id));
     return {};
+}
+
+Result<std::vector<std::string>> cancelProviderRequests(Store& store, const core::SessionTarget& session,
+                                                        const AgentProtocol& agent)
+{
+    const std::string id = session.session.text();
+    const std::string incarnation = session.incarnation.text();
+    std::vector<std::string> requests;
+    {
+        auto pending = TRY(store.prepare(selectPending, id, incarnation));
+        while (TRY(pending.step()))
+            requests.emplace_back(pending.columnText(0));
+    }
+    for (const std::string& request : requests)
+        TRY(store.execute(refuse, TRY(agent.reply("", request, {.cancel = true})), id, incarnation, request));
+    return requests;
 }
 
 } // namespace korvo::host

@@ -3,9 +3,11 @@
 #include "base/Hash.h"
 #include "base/Text.h"
 #include "core/records/items/CompactJson.h"
+#include "host/ingest/TurnMoves.h"
 #include "host/ingest/requests/RequestInput.h"
 #include "host/ingest/requests/RequestSummary.h"
 #include "host/provider/AgentProtocol.h"
+#include "host/provider/AgentRequests.h"
 #include "host/store/Meta.h"
 
 namespace korvo::host {
@@ -129,6 +131,11 @@ Result<std::optional<StoredRequest>> readProviderRequest(Store& store, const cor
                          .summary = text(10),
                          .riskAction = text(11),
                          .actionName = text(12)};
+}
+
+AttentionKey attentionKeyOf(const StoredRequest& request, std::string_view conversation, std::string_view id)
+{
+    return requestDigest(request.turn.empty() ? StoredDigest() : turnDigest(request.turn), conversation, id);
 }
 
 Result<RequestRecording> recordProviderRequestItem(Store& store, const core::SessionTarget& session,

@@ -2,6 +2,7 @@
 
 #include "core/SessionTarget.h"
 #include "core/records/provider/ProviderRecord.h"
+#include "host/session/StoredDigest.h"
 
 #include <string>
 
@@ -59,6 +60,10 @@ inline constexpr std::string_view unknownRiskReason = "The original host review 
 // `CorruptStorage` for a row that makes no sense.
 Result<std::optional<StoredRequest>> readProviderRequest(Store& store, const core::SessionTarget& session,
                                                          std::string_view id);
+
+// Names the request in the person's list and in the turn's tracker. Requests of sub-agents may outlive the turn in which
+// they were made, and keep their name.
+AttentionKey attentionKeyOf(const StoredRequest& request, std::string_view conversation, std::string_view id);
 
 enum class RequestRecording : std::uint8_t {
     NoRequest, // the record asks for nothing, and nothing was written

@@ -99,7 +99,9 @@ public:
     Result<std::string> reply(std::string_view, std::string_view requestId, const RequestReply& reply) const override
     {
         const JsonRpcId id = TRY(readRequestKey(requestId));
-        const auto option = TRY(findOption(reply.payload, reply.allow ? "allow_once" : "reject_once"));
+        const auto option = reply.cancel
+                                ? std::nullopt
+                                : TRY(findOption(reply.payload, reply.allow ? "allow_once" : "reject_once"));
         if (reply.allow && !option)
             return Error::InvalidPermissionOptions;
         return writeSentLine([&](json::Writer& writer) {
@@ -148,7 +150,8 @@ constinit const Protocol acp{{.kind = AgentKind::Acp,
                               .mayBeScript = true,
                               .offersSettings = true,
                               .tellsOnlyChanges = true,
-                              .replaysTools = true}};
+                              .replaysTools = true,
+                              .awaitsCancellations = true}};
 
 } // namespace
 
