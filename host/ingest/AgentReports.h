@@ -23,6 +23,9 @@ struct PermissionReport {
 Result<PermissionReport> followPermission(Store& store, const core::SessionTarget& session,
                                           const ProviderRecord& record, bool agentEnded, Arena& arena);
 
+// After a restart: true when nobody knows whether the agent has heard that it was to switch. What it reports settles that.
+Result<bool> doubtPermissionSwitch(Store& store, const SessionId& session);
+
 // The slash commands. `InvalidProviderMessage` and its like for a list that no agent program of ours gives.
 Outcome followCommands(Store& store, const core::SessionTarget& session, const ProviderRecord& record, Arena& arena);
 

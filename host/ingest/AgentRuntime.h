@@ -26,7 +26,10 @@ struct AgentRuntime {
     bool isReady = false;           // the opening exchange is complete
     bool isAdoptable = false;       // and that is stored, so that a new daemon can take the agent over
     bool isStopping = false;        // it is being ended: nothing new is begun
-    bool hasUncertainInput = false; // an input may or may not have reached it, so that it takes no other
+
+    // An input may or may not have reached it, so that it takes no other; perhaps not even the prompt of its turn.
+    bool hasUncertainInput = false;
+    bool hasUncertainPrompt = false;
 
     // Of a version that wasn't reviewed.
     std::string version;

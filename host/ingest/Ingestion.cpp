@@ -100,6 +100,12 @@ private:
             beginTurn(tracker_, output_.beginsTurn);
         if (output_.interrupts && isTurnOpen(tracker_))
             tracker_.phase = TurnPhase::Stopping;
+        if (output_.doubtsTurn && isTurnOpen(tracker_))
+            tracker_.phase = TurnPhase::Uncertain;
+        if (output_.confirmsTurn && tracker_.phase == TurnPhase::Uncertain) {
+            tracker_.phase = TurnPhase::Working;
+            refreshTurnActivity(tracker_);
+        }
     }
 
     Result<std::span<ProviderRecord>> process()
@@ -128,6 +134,10 @@ private:
     Outcome take(ProviderRecord& record, OpenRequests& requests)
     {
         TRY(requests.close(record));
+        if (tracker_.phase == TurnPhase::Stopping && endsTurn(record) && record.phase == TurnPhase::Failed) {
+            record.phase = TurnPhase::Interrupted; // some agents call it an error that they were stopped
+            record.notice.reset();
+        }
         TRY(add(record));
         if (record.kind == ProviderRecordKind::Question || record.kind == ProviderRecordKind::Approval)
             if (const auto refusal = TRY(requests.open(record)))

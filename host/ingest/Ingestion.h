@@ -38,6 +38,10 @@ struct TranslatedOutput {
     // longer open (but its row and its attention are the caller's), or an interrupt has reached the agent.
     std::string_view answers = {};
     bool interrupts = false;
+
+    // After a restart: nobody knows whether the turn has begun, or it's certain now that it has.
+    bool doubtsTurn = false;
+    bool confirmsTurn = false;
 };
 
 // A live session as ingestion sees it.

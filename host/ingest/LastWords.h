@@ -5,9 +5,11 @@
 #include <string>
 #include <string_view>
 
-namespace korvo::host {
-
+namespace korvo {
 class Store;
+}
+
+namespace korvo::host {
 
 // How the agent's last message in a turn ends: what lists and notices show of what came of it. At most eight lines and
 // 1,024 bytes, and nothing when it hasn't said a word. What sub-agents say doesn't count.

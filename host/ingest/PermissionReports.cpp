@@ -4,6 +4,7 @@
 #include "host/provider/AgentProtocol.h"
 #include "host/provider/RequestIds.h"
 #include "host/session/AgentPermission.h"
+#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {
@@ -13,8 +14,11 @@ constexpr std::string_view endedUnswitched = "The session ended before the switc
 constexpr std::string_view refused = "The agent refused the switch.";
 constexpr std::string_view unconfirmed =
     "Couldn't confirm the switch. The agent may run in either mode; nothing was resent.";
+constexpr std::string_view notSwitched = "The switch never reached the agent; nothing changed.";
 constexpr std::string_view unlistedMode = "The agent reports a mode Korvo doesn't list. Treat it as never asking.";
 constexpr std::size_t longestUnlisted = 48;
+
+constexpr Sql selectUncertain = "SELECT 1 FROM commands WHERE id=? AND state='uncertain'";
 
 void endSwitch(AgentPermission& permission, PermissionPhase phase, std::string_view reason)
 {
@@ -30,6 +34,12 @@ void runIn(AgentPermission& permission, std::string_view mode)
                                                                                            : PermissionPhase::Reported;
     permission.mode = mode;
     permission.requested = permission.command = permission.reason = permission.unlisted = std::nullopt;
+}
+
+// It may have been told to switch, and may still answer.
+bool mayHaveHeard(const AgentPermission& permission)
+{
+    return permission.phase == PermissionPhase::Uncertain && permission.requested;
 }
 
 // The agent's answer to the switch that it was told.
@@ -67,8 +77,12 @@ std::optional<ModeReport> readModeReport(const ProviderRecord& record, Arena& ar
 bool takeReport(AgentPermission& permission, const ModeReport& report)
 {
     if (report.mode) {
-        if (report.mode == permission.mode)
-            return false;
+        if (report.mode == permission.mode) {
+            if (!mayHaveHeard(permission))
+                return false;
+            endSwitch(permission, PermissionPhase::Refused, notSwitched);
+            return true;
+        }
         runIn(permission, *report.mode);
         return true;
     }
@@ -93,6 +107,23 @@ ProviderRecord noticeOf(const ProviderRecord& record, std::string_view text)
 
 } // namespace
 
+Result<bool> doubtPermissionSwitch(Store& store, const SessionId& session)
+{
+    Arena arena;
+    auto permission = TRY(readAgentPermission(store, session, arena));
+    if (!permission || permission->phase != PermissionPhase::Awaiting || !permission->command)
+        return permission && mayHaveHeard(*permission);
+    {
+        auto uncertain = TRY(store.prepare(selectUncertain, *permission->command));
+        if (!TRY(uncertain.step()))
+            return false;
+    }
+    permission->phase = PermissionPhase::Uncertain;
+    permission->reason = unconfirmed;
+    TRY(writeAgentPermission(store, session, *permission));
+    return true;
+}
+
 Result<PermissionReport> followPermission(Store& store, const core::SessionTarget& session,
                                           const ProviderRecord& record, bool agentEnded, Arena& arena)
 {
@@ -102,7 +133,7 @@ Result<PermissionReport> followPermission(Store& store, const core::SessionTarge
     if (!isAnswer && !reported && !agentEnded)
         return PermissionReport();
     auto permission = TRY(readAgentPermission(store, session.session, arena));
-    if (!permission || permission->inherited == true || (!reported && !permission->isSwitching()))
+    if (!permission || permission->inherited == true || (!reported && !permission->isSwitching() && !mayHaveHeard(*permission)))
         return PermissionReport();
 
     PermissionReport report;

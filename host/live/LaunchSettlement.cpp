@@ -35,6 +35,10 @@ LaunchFailure describeFailure(LiveSession& session, std::string_view message)
     failure.errorOutput = agentStderrTail(session);
     if (!message.empty())
         failure.reason = message;
+    if (session.startError) {
+        failure.error = errorName(*session.startError);
+        return failure;
+    }
     if (!session.hasGreeted && session.startRefusal.empty())
         return failure;
 
@@ -100,6 +104,8 @@ std::string launchFailureMessage(const LiveSession& session)
     if (!session.failure || session.runtime.isReady)
         return "";
     const ProviderFailure& failure = *session.failure;
+    if (!failure.said.empty())
+        return failure.said;
     if (failure.stage == FailureStage::Closed)
         return stopped + "it closed its conversation connection.";
     if (failure.stage == FailureStage::Transport)

@@ -54,6 +54,7 @@ struct LiveSession {
     bool isStartSettled = false;
     bool hasGreeted = false;  // the agent has answered its greeting
     std::string startRefusal; // the agent's own reason for not opening the conversation
+    std::optional<Error> startError; // the host can't give it the first prompt
     std::optional<std::string> errorTail; // of its standard error, once somebody wanted to know
 
     // Points in monotonic time, or 0: the opening exchange must be complete; an agent that has closed its output must
@@ -61,6 +62,7 @@ struct LiveSession {
     std::int64_t readyBy = 0;
     std::int64_t endsBy = 0;
     std::int64_t killedAt = 0;
+    std::int64_t settingAnsweredBy = 0; // when an ACP agent says nothing to a changed setting, the person has to know
 
     std::optional<ProviderFailure> failure; // why the host gave it up: nothing more is read from it
     bool isVersionTold = false;             // that nobody has reviewed this one

@@ -37,6 +37,8 @@ std::string whyItEnded(LiveSession& session)
 {
     if (endedWell(session))
         return "";
+    if (!session.startRefusal.empty())
+        return session.startRefusal;
     const std::string& said = agentStderrTail(session);
     return said.empty() ? launchFailureMessage(session) : said;
 }
@@ -50,8 +52,7 @@ Outcome tellExit(LiveServices& services, LiveSession& session)
     ProviderRecord record{.provider = session.runtime.kind,
                           .kind = ProviderRecordKind::Status,
                           .sessionId = session.runtime.conversation,
-                          .scope = ProviderRecordScope::Session,
-                          .exitStatus = status,
+                          .exitStatus = status, // in the midst of a turn it belongs to that
                           .name = status ? "exited" : "host_stopped"};
     if (!reason.empty())
         record.text = reason;

@@ -14,6 +14,7 @@
 #include "host/live/output/ProtocolFailure.h"
 #include "host/process/ProcessControl.h"
 #include "host/process/guardian/GuardianHandles.h"
+#include "host/provider/acp/SettingChanges.h"
 
 namespace korvo::host {
 namespace {
@@ -95,12 +96,27 @@ Outcome tellUnreviewedVersion(LiveServices& services, LiveSession& session)
     return {};
 }
 
+// Nobody knows then how the agent is set: its command is in doubt, and the person can take note of that and go on.
+Outcome giveUpSetting(LiveServices& services, LiveSession& session, std::int64_t now)
+{
+    if (session.settingAnsweredBy == 0 || now < session.settingAnsweredBy)
+        return {};
+    const core::SessionTarget& target = session.slot.target;
+    if (const auto command = TRY(acp::readBarrier(services.store, target.incarnation))) {
+        TRY(setCommandState(services.store, *command, CommandState::Uncertain));
+        services.sessionChanged(target);
+    }
+    session.settingAnsweredBy = 0;
+    return {};
+}
+
 // The host's half of the conversation.
 Outcome pumpProvider(LiveServices& services, LiveSession& session, std::int64_t now)
 {
     TRY(writeOwnLines(services, session));
     TRY(settleLaunchCommand(services, session));
     TRY(tellUnreviewedVersion(services, session));
+    TRY(giveUpSetting(services, session, now));
     return stepSessionInput(services, session, now);
 }
 
@@ -138,6 +154,7 @@ std::optional<std::int64_t> nextStep(const LiveSession& session, std::int64_t no
         return next;
     }
     consider(session.killedAt);
+    consider(session.settingAnsweredBy);
     if (session.mayHaveEnded)
         consider(now + reapInterval);
     if (session.failure)

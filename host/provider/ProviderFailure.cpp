@@ -66,6 +66,8 @@ StopReason stopReason(const ProviderFailure& failure, const FailureContext& cont
     if (failure.reason == FailureReason::Capacity)
         return {"account_capacity_denied",
                 "The selected provider account reported no included capacity. The pending prompt was not sent."};
+    if (!failure.said.empty())
+        return {"provider_refused", failure.said};
     if (context.isClosed)
         return {"protocol_closed",
                 "The provider closed its conversation connection but did not exit. Its processes were stopped."};

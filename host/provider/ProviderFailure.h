@@ -117,6 +117,7 @@ struct ProviderFailure {
     std::uint64_t arrivedBytes = 0;
     std::string error; // its name
     std::string shape; // describeProviderLine
+    std::string said;  // the agent's own reason, for people: it won't work, but there is nothing wrong with what it sent
 };
 
 FailureReason classifyProviderError(Error error);

@@ -36,6 +36,12 @@ constexpr Sql moveTasks =
     "END,incarnation=COALESCE(NULLIF(?7,''),incarnation) WHERE session=?2 AND incarnation=?3 AND (?4='' OR "
     "command=?4) AND state IN (?5,?6) AND (?1<>'held' OR request NOT GLOB 'a2a-in-c-*')";
 
+// The store's schema notes them when it is opened.
+constexpr Sql releaseHeldByRestart =
+    "/* overview */ UPDATE queued_tasks SET state='queued' WHERE session=? AND incarnation=? AND state='held' AND request "
+    "NOT GLOB 'a2a-in-*' AND request NOT GLOB 'note-*' AND EXISTS(SELECT 1 FROM meta WHERE "
+    "key='held-by-restart/v1/'||command)";
+
 Result<std::int64_t> move(Store& store, const core::SessionTarget& target, std::string_view to,
                           std::string_view command, std::string_view from, std::string_view orFrom,
                           std::string_view newIncarnation = "")
@@ -162,6 +168,12 @@ Outcome holdQueuedTasks(Store& store, const core::SessionTarget& target, std::op
 Outcome failContactDeliveries(Store& store, const core::SessionTarget& target)
 {
     TRY(store.execute(failContactCommands, target.session.text(), target.incarnation.text()));
+    return {};
+}
+
+Outcome releaseTasksHeldByRestart(Store& store, const core::SessionTarget& target)
+{
+    TRY(store.execute(releaseHeldByRestart, target.session.text(), target.incarnation.text()));
     return {};
 }
 

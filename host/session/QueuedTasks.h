@@ -53,6 +53,10 @@ Outcome holdQueuedTasks(Store& store, const core::SessionTarget& target,
                         std::optional<core::IncarnationId> newRun = std::nullopt);
 Outcome failContactDeliveries(Store& store, const core::SessionTarget& target);
 
+// An agent that outlived its daemon goes on as before: the person's tasks that this start of the host has put on hold are
+// queued again. What was on hold before stays so.
+Outcome releaseTasksHeldByRestart(Store& store, const core::SessionTarget& target);
+
 // Messages between agents
 
 struct AgentMessage {

@@ -19,12 +19,17 @@ constexpr Sql countOldTurns = "SELECT COUNT(*) FROM grant_old_turns";
 constexpr const char* dropOldTurns = "DROP TABLE grant_old_turns; DROP TABLE grant_old_acp_cost;";
 
 // While the host was down nobody timed usage, and of a command that was under way nobody knows how far it came. Queued
-// tasks keep their commands and wait for a person to let them go; those from other people's agents are given up.
+// tasks keep their commands and wait for a person to let them go; those from other people's agents are given up. A task
+// of the person that was just being sent waits with them: settling its command would delete its text, which may never have
+// arrived. What this start has put on hold is noted for the agents that go on.
 constexpr const char* settlePreviousRun =
     "UPDATE grant_usage SET started=NULL WHERE started IS NOT NULL;"
     "UPDATE commands SET state='failed' WHERE state='pending' AND id IN (SELECT command FROM queued_tasks "
     "WHERE request GLOB 'a2a-in-c-*' AND state IN ('queued','held'));"
-    "UPDATE queued_tasks SET state='held' WHERE state='queued';"
+    "DELETE FROM meta WHERE key GLOB 'held-by-restart/v1/*';"
+    "INSERT INTO meta(key,value) SELECT 'held-by-restart/v1/'||command,'' FROM queued_tasks WHERE state='queued';"
+    "UPDATE queued_tasks SET state='held' WHERE state='queued' OR (state='sending' AND request NOT GLOB 'a2a-in-*' AND "
+    "request NOT GLOB 'note-*');"
     "UPDATE commands SET state='uncertain' WHERE state='pending' AND id NOT IN (SELECT command FROM queued_tasks "
     "WHERE state='held');";
 

@@ -8,11 +8,12 @@
 
 // A test preloads this library into the daemon. Once the file FULL_DISK is there and holds a number, that many more
 // writes to a database's log succeed, and the next one finds the disk full. With the word "flush" in place of the number
-// the disk takes everything, and turns out to be full when it's to be flushed.
+// the disk takes everything, and turns out to be full when it's to be flushed; with "after" it's full once it was flushed.
 
 namespace {
 
 std::atomic<long> written{0};
+std::atomic<bool> isFlushed{false};
 
 bool isLog(int file)
 {
@@ -36,8 +37,12 @@ std::string order()
 bool isFull(int file)
 {
     const std::string given = order();
-    if (given.empty())
+    if (given.empty()) {
         written = 0;
+        isFlushed = false;
+    }
+    if (given == "after")
+        return isFlushed && isLog(file);
     return !given.empty() && given != "flush" && isLog(file) && written++ == std::atol(given.c_str());
 }
 
@@ -63,5 +68,8 @@ extern "C" __attribute__((visibility("default"))) int fsync(int file)
         errno = ENOSPC;
         return -1;
     }
-    return static_cast<int>(::syscall(SYS_fsync, file));
+    const auto result = static_cast<int>(::syscall(SYS_fsync, file));
+    if (order() == "after" && isLog(file))
+        isFlushed = true;
+    return result;
 }

@@ -58,6 +58,65 @@ TEST(Endings, OfAgentsThatMisbehaveAreTold)
     EXPECT_THAT(host.ask(R"("op":"stats")"), HasSubstr(R"("running":0)"));
 }
 
+TEST(Endings, OfAnAgentThatIsNotSignedInAreNoFault)
+{
+    RunningHost host;
+    host.serve();
+    EXPECT_THAT(host.startAcp(R"(< "method":"initialize"
+        take id id
+        > {"jsonrpc":"2.0","id":${id},"result":{"protocolVersion":1,"agentCapabilities":{}}}
+        < "method":"session/new"
+        take id id
+        > {"jsonrpc":"2.0","id":${id},"error":{"code":-32000,"message":"Authentication required"}}
+        )"),
+                HasSubstr("Authentication required"));
+    host.statusUntil(R"("session_state":"ended")");
+    const std::string history = host.history();
+    EXPECT_THAT(history, HasSubstr(R"("name":"provider_refused","text":"Authentication required")"));
+    EXPECT_THAT(history.substr(history.find(R"("exit_status")")), HasSubstr(R"("text":"Authentication required")"));
+}
+
+TEST(Endings, InTheMiddleOfATurnBelongToItAndAreSettledByTheNextRun)
+{
+    RunningHost host;
+    host.serve();
+    ASSERT_THAT(host.startAcp(fmt::format("{}<< \"session/prompt\"\nexit 3", RunningHost::acpOpening()),
+                              R"(,"data":"Go")"),
+                HasSubstr(R"("state":"dispatched")"));
+    host.statusUntil(R"("session_state":"ended")");
+    const std::string history = host.history();
+    const std::size_t exit = history.find(R"("exit_status":3)");
+    EXPECT_THAT(history.substr(history.rfind('\n', exit), exit - history.rfind('\n', exit)), HasSubstr(R"("turn_id":")"));
+    EXPECT_THAT(host.ask(R"("op":"attention.list")"), HasSubstr(R"("kind":"failed")"));
+
+    const std::string next = host.project() + "/next";
+    testing::putStandInAgent(next, std::string(RunningHost::acpReopening()) + R"(<< "method":"session/prompt"
+        take id id
+        > {"jsonrpc":"2.0","id":${id},"result":{"stopReason":"end_turn"}}
+        )");
+    const auto resume = [&] {
+        const std::string resumed = host.tell(fmt::format(R"("op":"session.resume","executable":"{}")", next));
+        ASSERT_THAT(resumed, HasSubstr(R"("state":"dispatched")"));
+        host.target = memberOf(resumed, "target");
+        host.statusUntil(R"("session_state":"idle")");
+    };
+    resume();
+    host.askUntil(R"("op":"attention.list")", R"("attention":[])");
+
+    // That a turn has finished stays to be read, and can be put aside whatever run it was in.
+    EXPECT_THAT(host.tell(R"("op":"session.message","data":"Go on")"), HasSubstr(R"("state":"dispatched")"));
+    std::string notice = host.askUntil(R"("op":"attention.list")", R"("kind":"finished")");
+    notice.erase(0, notice.find(R"("attention":[)"));
+    EXPECT_THAT(host.tell(R"("op":"session.stop")"), HasSubstr(R"("ok":true)"));
+    host.statusUntil(R"("session_state":"ended")");
+    const std::string earlier = host.target;
+    resume();
+    host.target = earlier;
+    EXPECT_THAT(host.tell(fmt::format(R"("op":"attention.handled","attention_id":{})", memberOf(notice, "id"))),
+                HasSubstr(R"("state":"dispatched")"));
+    EXPECT_THAT(host.ask(R"("op":"attention.list")"), HasSubstr(R"("attention":[])"));
+}
+
 TEST(Endings, LeaveTheConversationOfAnAcpAgentToTheNextRun)
 {
     const auto says = [](std::string_view text) {

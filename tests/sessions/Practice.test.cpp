@@ -82,5 +82,12 @@ TEST_F(Practice, HearsWhatWaitedOnceAndInOrder)
         expectReceipt(commands[sent], "dispatched");
 }
 
+TEST_F(Practice, IsInterruptedWithoutFault)
+{
+    EXPECT_THAT(host.tell(R"("op":"session.interrupt")"), HasSubstr(R"("state":"dispatched")"));
+    host.statusUntil(R"("idle_outcome":"interrupted")");
+    EXPECT_THAT(host.ask(R"("op":"attention.list")"), HasSubstr(R"("attention":[])"));
+}
+
 } // namespace
 } // namespace korvo

@@ -44,9 +44,9 @@ protected:
         const auto program = std::filesystem::canonical(fmt::format("{}/{}/bin/claude", programs, GetParam()));
         std::filesystem::create_directory(home_ / ".claude");
         std::ofstream(home_ / ".claude/settings.json")
-            << fmt::format(R"({{"env":{{"ANTHROPIC_BASE_URL":"{}","ANTHROPIC_API_KEY":"made-up",)"
+            << fmt::format(R"({{"env":{{"ANTHROPIC_BASE_URL":"{}","{}":"made-up",)"
                            R"("CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC":"1","CLAUDE_CODE_TMPDIR":"{}"}}}})",
-                           api_.address(), home_.path().string());
+                           api_.address(), credential_, home_.path().string());
         serve();
         ASSERT_THAT(host_.start(fmt::format(R"("provider":"claude","executable":"{}","project":"{}")", program.string(),
                                             host_.project())),
@@ -100,6 +100,7 @@ protected:
     }
 
     const TemporaryFolder home_;
+    std::string credential_ = "ANTHROPIC_API_KEY";
     ProviderApi api_;
     RunningHost host_;
 };
@@ -184,6 +185,113 @@ TEST_P(RealAgent, AsksBeforeItActs)
                             "user: Once more", "Bash failed", "approval withdrawn",
                             "background: [Request interrupted by user for tool use]"));
 }
+
+TEST_P(RealAgent, SurvivesWhateverItsStreamLacksOrBrings)
+{
+    api_.beginAnswer({ProviderApi::says("I look."), ProviderApi::uses("Bash", R"({"comm)")});
+    say("Look");
+    host_.activityUntil(R"("Bash")");
+    interrupt();
+
+    api_.beginAnswer({ProviderApi::says("I write."), ProviderApi::uses("Write", R"({"file)")});
+    say("Write");
+    host_.activityUntil(R"("Write")");
+    api_.breakOff();
+    api_.answer({ProviderApi::says("Another model:"),
+                 ProviderApi::has(R"({"type":"fallback","from":{"model":"a"},"to":{"model":"b"}})"),
+                 ProviderApi::says("I take over.")});
+    host_.activityUntil("I take over.");
+
+    const std::string half = fmt::format(R"({{"command":"touch {}/half\ud83d"}})", host_.project());
+    api_.answer({ProviderApi::uses("Bash", half)});
+    api_.answer({ProviderApi::says("Half an emoji.")});
+    say("Smile");
+    decide(R"("op":"session.approve")");
+    host_.activityUntil("Half an emoji.");
+    EXPECT_TRUE(std::filesystem::exists(host_.project() + "/half\ufffd"));
+
+    const std::string deep = fmt::format(R"({{"file_path":"/","deep":{}{}}})", std::string(28, '['), std::string(28, ']'));
+    std::vector<ProviderApi::Block> many(40, ProviderApi::uses("Read", R"({"file_path":"/etc/hostname"})"));
+    many.push_back(ProviderApi::uses("Read", deep));
+    api_.answer(many);
+    api_.answer({ProviderApi::says("Read them all.")});
+    say("Read");
+    host_.activityUntil("Read them all.");
+    host_.askUntil(R"("op":"session.list")", R"("outcome":"Read them all.")");
+}
+
+TEST_P(RealAgent, AsksAlsoWhenItsTurnHasEnded)
+{
+    const auto touch = [this](std::string_view file) {
+        return fmt::format(R"({{"command":"touch {}/{}","description":"Make it"}})", host_.project(), file);
+    };
+    const std::string first = touch("first"), second = touch("second");
+    api_.answerTo("Main job", {ProviderApi::uses("Task", R"({"description":"Help","prompt":"Side job",)"
+                                                         R"("subagent_type":"general-purpose","run_in_background":true})")});
+    api_.answerTo("Main job", {ProviderApi::says("It helps me.")});
+    say("Main job");
+    host_.activityUntil("It helps me.");
+    host_.statusUntil(R"("session_state":"waiting_subagents")");
+    api_.answerTo("Side job", {ProviderApi::uses("Bash", first)});
+    api_.answerTo("Side job", {ProviderApi::says("I helped.")});
+    decide(R"("op":"session.approve")");
+
+    api_.answerTo("Main job", {ProviderApi::says("It has helped."), ProviderApi::uses("Bash", second)}); // is woken
+    api_.answerTo("Main job", {ProviderApi::says("All is done.")});
+    host_.activityUntil("It has helped.");
+    EXPECT_TRUE(std::filesystem::exists(host_.project() + "/first"));
+    decide(R"("op":"session.approve")");
+    host_.activityUntil("All is done.");
+    EXPECT_TRUE(std::filesystem::exists(host_.project() + "/second"));
+    host_.statusUntil(R"("session_state":"idle")");
+}
+
+TEST_P(RealAgent, HearsWhatWaitedWhileACommandRunsOn)
+{
+    api_.answer({ProviderApi::uses("Bash", R"({"command":"tail -f /dev/null","description":"Wait",)"
+                                           R"("run_in_background":true})")});
+    api_.answer({ProviderApi::uses("AskUserQuestion", R"({"questions":[{"question":"Go on?","header":"On",)"
+                                                      R"("multiSelect":false,"options":[{"label":"Yes","description":""},)"
+                                                      R"({"label":"No","description":""}]}]})")});
+    api_.answer({ProviderApi::says("It runs.")});
+    say("Run it");
+    host_.statusUntil(R"("waiting_input":{)");
+    EXPECT_THAT(host_.tell(R"("op":"session.message","data":"And now?")"), HasSubstr(R"("ok":true)"));
+    decide(R"("op":"session.answer","data":"Yes")");
+    api_.answer({ProviderApi::says("Now I am here.")});
+    host_.activityUntil("Now I am here.");
+    EXPECT_THAT(api_.lastQuestion(), HasSubstr("And now?"));
+    host_.statusUntil(R"("waiting_subagents":[{)");
+}
+
+// With the account of a subscription.
+class SubscribedAgent : public RealAgent {
+protected:
+    SubscribedAgent() { credential_ = "CLAUDE_CODE_OAUTH_TOKEN"; }
+};
+
+TEST_P(SubscribedAgent, TellsWhichLimitItHasReachedAndUntilWhen)
+{
+    const std::string until = "4102444800";
+    const std::string headers =
+        fmt::format("x-should-retry: false\r\nanthropic-ratelimit-unified-status: rejected\r\n"
+                    "anthropic-ratelimit-unified-reset: {0}\r\n"
+                    "anthropic-ratelimit-unified-representative-claim: five_hour\r\n"
+                    "anthropic-ratelimit-unified-5h-status: rejected\r\nanthropic-ratelimit-unified-5h-reset: {0}\r\n"
+                    "anthropic-ratelimit-unified-5h-utilization: 1.0\r\n",
+                    until);
+    api_.refuse(429, "rate_limit_error", "Too much", headers);
+    say("Work");
+    EXPECT_THAT(host_.statusUntil(R"("last_failure")"),
+                HasSubstr(fmt::format(R"("last_failure":{{"reason":"usage_limit","resets_at":{}}})", until)));
+
+    api_.refuse(400, "invalid_request_error", "Your credit balance is too low to access the API.");
+    say("Work on");
+    host_.statusUntil(R"("reason":"billing")");
+}
+
+INSTANTIATE_TEST_SUITE_P(Claude, SubscribedAgent, ::testing::Values("reviewed", "newer"),
+                         [](const auto& release) { return release.param; });
 
 TEST_P(RealAgent, GoesOnWithItsConversation)
 {

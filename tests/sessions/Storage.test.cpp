@@ -1,5 +1,6 @@
 #include "host/store/Meta.h"
 #include "tests/testing/AgentScripts.h"
+#include "tests/testing/FullDisk.h"
 #include "tests/testing/HeldFlushes.h"
 #include "tests/testing/OpenStore.h"
 
@@ -14,6 +15,7 @@ namespace {
 
 using ::testing::HasSubstr;
 using ::testing::Not;
+using testing::FullDisk;
 using testing::memberOf;
 using testing::OpenStore;
 using testing::RunningHost;
@@ -27,18 +29,6 @@ void expectNothingCameOfIt(RunningHost& host, std::string_view command, std::str
     EXPECT_THAT(host.ask(fmt::format(R"("op":"command.receipt","command_id":"{}")", command)),
                 HasSubstr(R"("state":"not_found")"));
 }
-
-// The disk of a daemon, to be filled when the daemon has begun to serve.
-class FullDisk {
-public:
-    std::vector<std::string> environment() const { return testing::preloading("full-disk.so", "FULL_DISK=" + order_); }
-    void fill(std::string_view order) { std::ofstream(order_) << order; }
-    void empty() { std::filesystem::remove(order_); }
-
-private:
-    const TemporaryFolder place_;
-    const std::string order_ = place_ / "order";
-};
 
 // The disk can be full at any point of a message's way. The agent counts what it hears.
 TEST(Storage, SendsAMessageOnceOrNotAtAllWhenTheDiskIsFull)
@@ -158,6 +148,16 @@ TEST(Storage, SendsNothingWhileItsWitnessesAreNotAsTheHostLeftThem)
         EXPECT_THAT(host.tell(command), HasSubstr(R"("state":"dispatched")"));
     }
     host.activityUntil("practice-result-14"); // it numbers all that it says
+}
+
+TEST(Storage, TellsWhyAStartCantGiveItsPrompt)
+{
+    RunningHost host;
+    host.serve();
+    OpenStore store(host);
+    exchangeMeta(store, "reservation-witness/v1", "9:" + std::string(64, '0'));
+    EXPECT_THAT(host.startAcp(testing::greeter(), R"(,"data":"Hi")"), HasSubstr(R"("CorruptStorage")"));
+    EXPECT_THAT(host.ask(R"("op":"session.list")"), Not(HasSubstr(R"("starting")")));
 }
 
 // Whoever finds out how an agent ended, and however often the host starts again.

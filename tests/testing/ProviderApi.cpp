@@ -51,6 +51,7 @@ std::string beginBlock(std::size_t index, const Block& block, int message)
     switch (block.kind) {
     case Block::thinking: content = R"({"type":"thinking","thinking":"","signature":""})"; break;
     case Block::text: content = R"({"type":"text","text":""})"; break;
+    case Block::other: content = block.words; break;
     case Block::tool:
         content = fmt::format(R"({{"type":"tool_use","id":"tool-{}-{}","name":"{}","input":{{}}}})", message, index,
                               block.name);
@@ -60,6 +61,8 @@ std::string beginBlock(std::size_t index, const Block& block, int message)
 
 std::string piece(std::size_t index, const Block& block, std::string_view words)
 {
+    if (block.kind == Block::other)
+        return {};
     constexpr std::pair<std::string_view, std::string_view> names[] = {
         {"thinking_delta", "thinking"}, {"text_delta", "text"}, {"input_json_delta", "partial_json"}};
     const auto& [type, member] = names[block.kind];
@@ -74,6 +77,20 @@ std::string endBlock(std::size_t index, const Block& block)
         events = event("content_block_delta",
                        fmt::format(R"(,"index":{},"delta":{{"type":"signature_delta","signature":"c2ln"}})", index));
     return events + event("content_block_stop", fmt::format(R"(,"index":{})", index));
+}
+
+std::string blockPieces(std::size_t index, const Block& block, int message)
+{
+    const std::size_t half = block.words.size() / 2;
+    return beginBlock(index, block, message) + piece(index, block, block.words.substr(0, half)) +
+           piece(index, block, block.words.substr(half));
+}
+
+// What stands before the agent's first words.
+std::string_view beginningOf(std::string_view question)
+{
+    question.remove_prefix(std::min(question.find(R"("messages":[)"), question.size()));
+    return question.substr(0, question.find(R"("role":"assistant")"));
 }
 
 std::string chunk(std::string_view bytes)
@@ -154,35 +171,37 @@ std::string ProviderApi::address() const
     return fmt::format("http://127.0.0.1:{}", ntohs(address.sin_port));
 }
 
-void ProviderApi::answer(const std::vector<Block>& blocks)
+void ProviderApi::answerTo(std::string_view beginning, const std::vector<Block>& blocks)
 {
     const int message = ++messages_;
     std::string events = beginMessage(message);
     for (std::size_t index = 0; index < blocks.size(); ++index) {
-        const Block& block = blocks[index];
-        const std::size_t half = block.words.size() / 2;
-        events += beginBlock(index, block, message);
-        events += piece(index, block, block.words.substr(0, half)) + piece(index, block, block.words.substr(half));
-        events += endBlock(index, block);
+        events += blockPieces(index, blocks[index], message);
+        events += endBlock(index, blocks[index]);
     }
     const bool usesTool = std::ranges::find(blocks, Block::tool, &Block::kind) != blocks.end();
-    give({.bytes = fmt::format("{}{}{}", streamHead, chunk(events + endMessage(usesTool)), chunk(""))});
+    give({.bytes = fmt::format("{}{}{}", streamHead, chunk(events + endMessage(usesTool)), chunk("")),
+          .beginning = std::string(beginning)});
 }
 
-void ProviderApi::beginAnswer(std::string_view words)
+void ProviderApi::beginAnswer(const std::vector<Block>& blocks)
 {
-    const Block block = says(words);
     const int message = ++messages_;
-    const std::string events = beginMessage(message) + beginBlock(0, block, message) + piece(0, block, words);
+    std::string events = beginMessage(message);
+    for (std::size_t index = 0; index < blocks.size(); ++index) {
+        events += blockPieces(index, blocks[index], message);
+        if (index + 1 < blocks.size())
+            events += endBlock(index, blocks[index]);
+    }
     give({.bytes = fmt::format("{}{}", streamHead, chunk(events)), .staysOpen = true});
 }
 
-void ProviderApi::overload()
+void ProviderApi::refuse(int status, std::string_view type, std::string_view message, std::string_view headers)
 {
-    constexpr std::string_view body = R"({"type":"error","error":{"type":"overloaded_error","message":"Overloaded"}})";
-    give({.bytes = fmt::format("HTTP/1.1 529 Overloaded\r\nContent-Type: application/json\r\nConnection: close\r\n"
+    const std::string body = fmt::format(R"({{"type":"error","error":{{"type":"{}","message":"{}"}}}})", type, message);
+    give({.bytes = fmt::format("HTTP/1.1 {} Refused\r\nContent-Type: application/json\r\nConnection: close\r\n{}"
                                "Content-Length: {}\r\n\r\n{}",
-                               body.size(), body)});
+                               status, headers, body.size(), body)});
 }
 
 void ProviderApi::breakOff()
@@ -197,7 +216,7 @@ void ProviderApi::give(Answer answer)
         const std::lock_guard lock(mutex_);
         answers_.push_back(std::move(answer));
     }
-    changed_.notify_one();
+    changed_.notify_all();
 }
 
 std::string ProviderApi::lastQuestion()
@@ -209,12 +228,17 @@ std::string ProviderApi::lastQuestion()
 std::optional<ProviderApi::Answer> ProviderApi::nextAnswer(std::string question)
 {
     std::unique_lock lock(mutex_);
+    const std::string beginning(beginningOf(question));
     lastQuestion_ = std::move(question);
-    changed_.wait(lock, [this] { return stopping_ || !answers_.empty(); });
+    const auto find = [&] {
+        return std::ranges::find_if(answers_, [&](const Answer& each) { return beginning.contains(each.beginning); });
+    };
+    changed_.wait(lock, [&] { return stopping_ || find() != answers_.end(); });
     if (stopping_)
         return std::nullopt;
-    Answer answer = std::move(answers_.front());
-    answers_.pop_front();
+    const auto found = find();
+    Answer answer = std::move(*found);
+    answers_.erase(found);
     return answer;
 }
 

@@ -18,23 +18,29 @@ class ProviderApi {
 public:
     // A part of an answer. It is sent in two pieces.
     struct Block {
-        enum Kind { thinking, text, tool } kind;
-        std::string_view words; // of a tool: its input, as JSON
+        enum Kind { thinking, text, tool, other } kind;
+        std::string_view words; // of a tool: its input, as JSON; of others, the whole block
         std::string_view name;  // of a tool
     };
     static Block thinks(std::string_view words) { return {Block::thinking, words, {}}; }
     static Block says(std::string_view words) { return {Block::text, words, {}}; }
     static Block uses(std::string_view tool, std::string_view input) { return {Block::tool, input, tool}; }
+    static Block has(std::string_view block) { return {Block::other, block, {}}; }
 
     ProviderApi();
     ~ProviderApi();
 
     std::string address() const; // "http://127.0.0.1:…"
 
-    void answer(const std::vector<Block>& blocks);
-    void beginAnswer(std::string_view words); // and nothing more, until `breakOff` or until the agent hangs up
-    void breakOff();                          // cuts the connection
-    void overload();                          // turns one question away
+    void answer(const std::vector<Block>& blocks) { answerTo("", blocks); }
+    void answerTo(std::string_view beginning, const std::vector<Block>& blocks); // of a conversation: sub-agents have theirs
+    void beginAnswer(const std::vector<Block>& blocks); // the last is left open until `breakOff` or until the agent hangs up
+    void beginAnswer(std::string_view words) { beginAnswer({says(words)}); }
+    void breakOff(); // cuts the connection
+
+    // Turns one question away. `headers` are whole lines.
+    void refuse(int status, std::string_view type, std::string_view message, std::string_view headers = "");
+    void overload() { refuse(529, "overloaded_error", "Overloaded"); }
 
     std::string lastQuestion(); // the whole request, as JSON
 
@@ -42,6 +48,7 @@ private:
     struct Answer {
         std::string bytes;
         bool staysOpen = false;
+        std::string beginning = {};
     };
     struct Connection {
         FileDescriptor socket;

@@ -5,10 +5,13 @@
 
 // The tools that an agent runs: one row of `provider_tools` each, from the call to the result, with the tool's latest
 // record. So a result finds its call, a sub-agent the turn that it works for, and what a turn leaves open is known.
+namespace korvo {
+class Store;
+}
+
 namespace korvo::host {
 
 class RecordPass;
-class Store;
 
 using ToolKey = std::array<Byte, 32>;
 

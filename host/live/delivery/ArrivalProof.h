@@ -5,18 +5,15 @@
 
 #include <span>
 
-namespace korvo {
-class Store;
-}
-
 namespace korvo::host {
 
+struct LiveServices;
 struct LiveSession;
 
-// After a crash nobody can know whether some inputs have reached their agent, so it takes no other until the turn that
-// they were for has ended. What it says before may prove that they did: work in the turn that one began, or a reply that
-// names one. Their commands are dispatched then, and this is true once none is left in doubt. Only within the
-// transaction that stores these records.
-Result<bool> proveArrival(Store& store, const LiveSession& session, std::span<const ProviderRecord> records);
+// After a crash nobody can know whether some inputs have reached their agent. What it says next may prove that they did:
+// work in the turn that one began, the result of the tool that one allowed, or a reply that names one. Such an input is
+// settled now, so that the person's words stand in the history before the answer. To be called before these records are
+// stored.
+Outcome settleArrivals(LiveServices& services, LiveSession& session, std::span<const ProviderRecord> records);
 
 } // namespace korvo::host

@@ -2,12 +2,15 @@
 
 #include "host/ingest/TurnMoves.h"
 #include "host/ingest/requests/ApprovalResolution.h"
+#include "host/ingest/requests/ProviderReplies.h"
+#include "host/ingest/requests/RequestRecords.h"
 #include "host/live/InputDelivery.h"
 #include "host/live/LiveServices.h"
 #include "host/live/LiveSession.h"
 #include "host/live/SessionControl.h"
 #include "host/live/delivery/CommandWitness.h"
 #include "host/live/delivery/TurnBegin.h"
+#include "host/live/input/MessageFiles.h"
 #include "host/live/output/StorageTrouble.h"
 #include "host/provider/acp/SettingChanges.h"
 #include "host/request/GrantDecisions.h"
@@ -67,8 +70,8 @@ Decision decisionBy(Method op)
 // All that one input's fate changes in the store, within one transaction.
 class Settlement {
 public:
-    Settlement(LiveServices& services, LiveSession& session, const Moment& now)
-        : services_(services), store_(services.store), session_(session), delivery_(*session.delivery), now_(now),
+    Settlement(LiveServices& services, LiveSession& session, const InputDelivery& delivery, const Moment& now)
+        : services_(services), store_(services.store), session_(session), delivery_(delivery), now_(now),
           run_(session.slot.target.session.text()), incarnation_(session.slot.target.incarnation.text())
     {
     }
@@ -81,6 +84,8 @@ public:
             return ProviderUpdate{};
         if (hasFailed())
             TRY(undo());
+        if (hasArrived() || hasFailed()) // else nobody knows where the text is
+            TRY(forgetMessageText(store_, delivery_.command));
         if (delivery_.request)
             TRY(settleRequest(*delivery_.request));
         if (delivery_.op == Method::SessionMessage || isStart(delivery_.op))
@@ -141,8 +146,10 @@ private:
 
     Outcome clearRequest(const DecidedRequest& request)
     {
-        const AttentionKey key =
-            requestDigest(session_.slot.agent->tracker.turn, session_.runtime.conversation, request.id);
+        const auto stored = TRY(readProviderRequest(store_, session_.slot.target, request.id));
+        if (!stored)
+            return Error::CorruptStorage;
+        const AttentionKey key = attentionKeyOf(*stored, session_.runtime.conversation, request.id);
         attentionChanged_ =
             TRY(clearAttention(store_, {decisionBy(delivery_.op).attention, delivery_.device}, key)) != 0;
         const auto verdict = TRY(readApprovalResolution(request.decision, arena_)).decision;
@@ -155,10 +162,12 @@ private:
     Result<ProviderUpdate> tellMessage()
     {
         if (hasArrived())
-            return tell("korvo-input", {.kind = ProviderRecordKind::Message,
-                                        .role = korvo::MessageRole::User,
-                                        .name = delivery_.composed ? ProviderRecord::Text("korvo_note") : std::nullopt,
-                                        .text = delivery_.text});
+            return tell("korvo-input",
+                        {.kind = ProviderRecordKind::Message,
+                         .role = korvo::MessageRole::User,
+                         .name = delivery_.composed ? ProviderRecord::Text("korvo_note") : std::nullopt,
+                         .text = delivery_.text},
+                        {.confirmsTurn = session_.runtime.hasUncertainPrompt});
         const TurnPhase end = delivery_.isTakenBack ? TurnPhase::Interrupted : TurnPhase::Failed;
         return tell("korvo-input-failed", {.kind = ProviderRecordKind::Status,
                                            .phase = hasFailed() ? std::optional(end) : std::nullopt,
@@ -166,12 +175,24 @@ private:
                                            .text = hasFailed() ? nothingSent : partlySent});
     }
 
+    // A turn of which nobody knows whether it has begun is given up: the agent may have nothing to interrupt.
     Result<ProviderUpdate> tellInterrupt()
     {
         TRY(applySessionEvent(store_, session_.slot.target, {.cause = SessionCause::InterruptRequested},
                               now_.milliseconds));
-        return tell("korvo-interrupt", {.kind = ProviderRecordKind::Status, .name = interruptRecordName},
-                    {.interrupts = true});
+        std::vector<std::string> cancelled;
+        if (session_.runtime.kind == AgentKind::Acp)
+            cancelled = TRY(cancelProviderRequests(store_, session_.slot.target));
+        std::vector<ProviderRecord> records{{.kind = ProviderRecordKind::Status, .name = interruptRecordName}};
+        if (session_.runtime.hasUncertainPrompt)
+            records.front().phase = TurnPhase::Interrupted;
+        for (const std::string& request : cancelled)
+            records.push_back({.kind = ProviderRecordKind::ApprovalCancelled,
+                               .requestId = request,
+                               .controlStatus = ControlStatus::Cancelled});
+        ProviderUpdate update = TRY(tell("korvo-interrupt", records, {.interrupts = true}));
+        update.hasRefusals |= !cancelled.empty();
+        return update;
     }
 
     Result<ProviderUpdate> tellDecision(const DecidedRequest& request)
@@ -182,18 +203,25 @@ private:
                               .name = "permission_decision"};
         fillApprovalOutcome(record, decisionOf(TRY(readApprovalResolution(request.decision, arena_)),
                                                decisionBy(delivery_.op).outcome));
-        return tell("korvo-decision", record, {.answers = request.id});
+        return tell("korvo-decision", {&record, 1}, {.answers = request.id});
     }
 
     Result<ProviderUpdate> tell(std::string_view label, ProviderRecord record, TranslatedOutput output = {})
     {
+        return tell(label, {&record, 1}, output);
+    }
+
+    Result<ProviderUpdate> tell(std::string_view label, std::span<ProviderRecord> records, TranslatedOutput output)
+    {
         const std::string id = fmt::format("{}:{}", label, delivery_.command);
-        record.provider = session_.runtime.kind;
-        record.sessionId = session_.runtime.conversation;
-        record.eventId = id;
-        record.at = now_.milliseconds;
+        for (ProviderRecord& record : records) {
+            record.provider = session_.runtime.kind;
+            record.sessionId = session_.runtime.conversation;
+            record.eventId = id;
+            record.at = now_.milliseconds;
+        }
         output.bytes = id;
-        output.records = {&record, 1};
+        output.records = records;
         ProviderUpdate update =
             TRY(enterProviderIngestion(services_.ingestion, session_.ingested(), output, now_, arena_));
         update.attentionChanged |= attentionChanged_;
@@ -220,7 +248,7 @@ public:
 
     Outcome write(const Moment& now) override
     {
-        update_ = TRY(Settlement(services_, session_, now).write());
+        update_ = TRY(Settlement(services_, session_, *session_.delivery, now).write());
         return {};
     }
 
@@ -233,7 +261,10 @@ public:
     {
         const auto settled = std::exchange(session_.delivery, nullptr);
         session_.prompt.cancel();
+        session_.hasRefusals |= update_.hasRefusals;
         publishUpdate(services_, session_, std::move(update_));
+        if (!settled->settingChange.empty() && settled->state == CommandState::Dispatched)
+            session_.settingAnsweredBy = services_.loop.now() + inputPatience;
         if (settled->command == session_.startCommand)
             session_.firstPrompt.clear();
         if (settled->state == CommandState::Partial) // half a line stands before whatever comes next
@@ -258,6 +289,18 @@ private:
 };
 
 } // namespace
+
+Outcome settleArrived(LiveServices& services, LiveSession& session, const InputDelivery& delivery)
+{
+    const Moment now = TRY(momentOf(services));
+    auto change = TRY(Transaction::begin(services.store));
+    TRY(setCommandState(services.store, delivery.command, CommandState::Dispatched));
+    ProviderUpdate update = TRY(Settlement(services, session, delivery, now).write());
+    TRY(change.commit());
+    publishUpdate(services, session, std::move(update));
+    services.commandSettled(delivery.command);
+    return {};
+}
 
 std::unique_ptr<BatchedCommand> settlementOf(LiveServices& services, LiveSession& session)
 {

@@ -2,11 +2,12 @@
 
 #include "host/live/LiveServices.h"
 #include "host/live/LiveSession.h"
+#include "host/live/SessionControl.h"
 #include "host/live/delivery/CommitInput.h"
+#include "host/live/input/MessageFiles.h"
 #include "host/live/input/PrepareInput.h"
 #include "host/session/QueuedTasks.h"
 #include "host/session/SendCheck.h"
-#include "host/session/SessionState.h"
 
 namespace korvo::host {
 namespace {
@@ -39,31 +40,26 @@ Outcome sendFirstPrompt(LiveServices& services, LiveSession& session, const Mome
             .command = session.startCommand, .op = op, .after = 0, .state = CommandState::Failed});
         return {};
     }
-    const auto isStored = [](Store&) { return Outcome(); }; // by the start
-    return commitInput(services, session, {std::move(*delivery), ReservationKind::Message, isStored}, now);
+    const auto keepText = [&](Store& store) { // the command itself was stored by the start
+        return attachMessageAssets(store, session.slot.target, session.startCommand, session.firstPrompt, {});
+    };
+    const Outcome sent =
+        commitInput(services, session, {std::move(*delivery), ReservationKind::Message, keepText}, now);
+    if (sent || sent.error() != Error::CorruptStorage)
+        return sent;
+    session.startError = sent.error(); // it stays so: whoever waits for the start has to hear of it
+    return stopAgent(session, now.monotonic);
 }
 
-// Agents that wait for others get word of them. What a person says waits until nothing is under way any more, and after
-// a turn that came to no good end only agents of others are heard.
-const QueuedTask* chooseTask(const std::vector<QueuedTask>& tasks, TurnPhase phase, bool hasOpenWork)
+// In their order, whatever still runs in the background. After a turn that came to no good end only agents of others are
+// heard.
+const QueuedTask* chooseTask(const std::vector<QueuedTask>& tasks, TurnPhase phase)
 {
     const bool endedBadly = phase == TurnPhase::Failed || phase == TurnPhase::Interrupted;
-    const auto mayGo = [=](const QueuedTask& task) {
-        const MessageOrigin origin = messageOrigin(task.request);
-        return !task.held && (endedBadly    ? origin == MessageOrigin::Contact
-                              : hasOpenWork ? origin != MessageOrigin::Person
-                                            : true);
-    };
-    const auto chosen = std::ranges::find_if(tasks, mayGo);
+    const auto chosen = std::ranges::find_if(tasks, [=](const QueuedTask& task) {
+        return !task.held && (!endedBadly || messageOrigin(task.request) == MessageOrigin::Contact);
+    });
     return chosen == tasks.end() ? nullptr : &*chosen;
-}
-
-Result<bool> hasOpenWork(const LiveServices& services, const LiveSession& session)
-{
-    using enum SessionActivity;
-    Arena arena;
-    const auto activity = TRY(readSessionStatus(services.store, session.slot.target, false, arena)).activity;
-    return activity != Idle && activity != Starting && activity != Uncertain;
 }
 
 Result<InputDelivery> prepareTask(const LiveServices& services, const LiveSession& session, const QueuedTask& task,
@@ -116,10 +112,18 @@ Outcome dispatchQueuedWork(LiveServices& services, LiveSession& session)
         return {};
 
     const auto tasks = TRY(readQueuedTasks(services.store, session.slot.target));
-    if (const QueuedTask* next = chooseTask(tasks, agent.tracker.phase, TRY(hasOpenWork(services, session))))
+    if (const QueuedTask* next = chooseTask(tasks, agent.tracker.phase))
         return sendTask(services, session, *next, TRY(momentOf(services)));
     agent.queuedWork = std::ranges::any_of(tasks, [](const QueuedTask& task) { return !task.held; });
     return {};
+}
+
+Result<bool> hasTaskToSend(const LiveServices& services, const LiveSession& session)
+{
+    const auto& agent = session.slot.agent;
+    if (!agent || !agent->queuedWork || session.runtime.hasUncertainInput)
+        return false;
+    return chooseTask(TRY(readQueuedTasks(services.store, session.slot.target)), agent->tracker.phase) != nullptr;
 }
 
 } // namespace korvo::host

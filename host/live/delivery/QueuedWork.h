@@ -11,4 +11,7 @@ struct LiveSession;
 // a turn. Nothing happens while it has other input.
 Outcome dispatchQueuedWork(LiveServices& services, LiveSession& session);
 
+// One of the tasks goes out as soon as the agent is free: what is said now comes after it.
+Result<bool> hasTaskToSend(const LiveServices& services, const LiveSession& session);
+
 } // namespace korvo::host

@@ -7,6 +7,7 @@
 #include "host/live/LiveSessions.h"
 #include "host/live/delivery/CommitInput.h"
 #include "host/live/delivery/InputWriter.h"
+#include "host/live/delivery/QueuedWork.h"
 #include "host/live/input/AgentControl.h"
 #include "host/live/input/ConfigureAgent.h"
 #include "host/live/input/InputRecords.h"
@@ -38,12 +39,13 @@ bool hasFiles(const HostRequest& request)
 }
 
 // A message of text alone can wait for the end of a turn. One that is to arrive now, or brings files, can't.
-bool wantsQueue(const HostRequest& request, const LiveSession& session)
+Result<bool> wantsQueue(const HostRequest& request, const LiveServices& services, const LiveSession& session)
 {
     if (request.deliver == DeliveryTiming::AfterTurn)
         return true;
-    return session.slot.agent && session.runtime.isReady && isTurnOpen(session) && !hasFiles(request) &&
-           request.deliver != DeliveryTiming::Now;
+    if (!session.slot.agent || !session.runtime.isReady || hasFiles(request) || request.deliver == DeliveryTiming::Now)
+        return false;
+    return isTurnOpen(session) || TRY(hasTaskToSend(services, session));
 }
 
 Outcome checkQueuedText(const HostRequest& request)
@@ -105,6 +107,16 @@ Result<std::string> agentMessageText(const NewCommand& command, std::string_view
     return message;
 }
 
+// Its notices outlast a run, and each names its own.
+Result<core::SessionTarget> findTarget(Call& call, Store& store, const HostId& host)
+{
+    const auto target = checkSessionTarget(call, store, host);
+    if (target || target.error() != Error::WrongTarget || call.request.op != Method::AttentionHandled)
+        return target;
+    const auto earlier = call.request.target->target();
+    return earlier ? Result<core::SessionTarget>(*earlier) : Error::InvalidTarget;
+}
+
 Outcome commit(Call& call, Transaction& change)
 {
     const Outcome committed = change.commit();
@@ -163,7 +175,7 @@ Result<Answer> SessionCommands::serve(Call& call)
 
 Result<Answer> SessionCommands::run(Call& call, NewCommand& command)
 {
-    const core::SessionTarget target = TRY(checkSessionTarget(call, live().store, live().host));
+    const core::SessionTarget target = TRY(findTarget(call, live().store, live().host));
     command.session = target;
     const EvaluateGrants evaluate = [this](const SessionId& acting, const GrantRequest& request) {
         return evaluateWithoutGrants(live().store, acting, request);
@@ -181,7 +193,7 @@ Result<Answer> SessionCommands::run(Call& call, NewCommand& command)
         return Error::SessionEnded;
     switch (command.op) {
     case Method::SessionMessage:
-        return wantsQueue(call.request, *session) ? enqueue(call, command, *session) : message(call, command, *session);
+        return TRY(wantsQueue(call.request, live(), *session)) ? enqueue(call, command, *session) : message(call, command, *session);
     case Method::SessionStop:
     case Method::SessionKill:
         return control(call, command, *session);

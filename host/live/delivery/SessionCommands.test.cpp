@@ -7,6 +7,7 @@
 #include "host/live/LiveSessions.h"
 #include "host/live/recovery/AdoptedRuntime.h"
 #include "host/process/testing/GuardedHost.h"
+#include "host/provider/acp/AgentState.h"
 #include "host/provider/acp/SettingChanges.h"
 #include "host/request/testing/TestCall.h"
 #include "host/session/QueuedTasks.h"
@@ -364,10 +365,16 @@ TEST_F(AgentInput, GoesOnOnceAnEarlierOneIsKnownToHaveArrived)
     say(agent, "c1");
     ASSERT_EQ(reply("c1"), "dispatched");
     heard(agent);
-    // As a new daemon finds them.
-    send(agent, "interrupt", "c2", "");
+    write(agent, R"({"type":"assistant","session_id":"native","uuid":"a0","message":{"id":"m0","role":"assistant",)"
+                 R"("content":[{"type":"tool_use","id":"t1","name":"Bash","input":{"command":"ls"}}]}})");
+    write(agent, R"({"type":"control_request","request_id":"r1","request":{"subtype":"can_use_tool","tool_name":"Bash",)"
+                 R"("tool_use_id":"t1","input":{"command":"ls"}}})");
+    until([&] { return activity(agent) == "waiting_input"; });
+    send(agent, "approve", "c2", R"(,"provider_request_id":"r1")");
     ASSERT_EQ(reply("c2"), "dispatched");
+    // As a new daemon finds them.
     store->execute("UPDATE commands SET state='uncertain'").value();
+    store->execute("UPDATE provider_requests SET state='uncertain'").value();
     sessions.find(agent.session)->runtime.hasUncertainInput = true;
 
     write(agent, R"({"type":"assistant","session_id":"native","uuid":"a","message":{"id":"m","role":"assistant",)"
@@ -375,8 +382,10 @@ TEST_F(AgentInput, GoesOnOnceAnEarlierOneIsKnownToHaveArrived)
     until([&] { return states() == "c1|dispatched\nc2|uncertain"; });
     say(agent, "c3", "hello", R"(,"deliver":"now")");
     EXPECT_EQ(replies.at("c3"), "ProviderInputUncertain");
-    write(agent, R"({"type":"control_response","response":{"subtype":"success","request_id":"c2"}})");
+    write(agent, R"({"type":"user","session_id":"native","uuid":"a2","message":{"role":"user","content":)"
+                 R"([{"type":"tool_result","tool_use_id":"t1","content":"a.txt"}]}})");
     until([&] { return states() == "c1|dispatched\nc2|dispatched"; });
+    EXPECT_EQ(rows("SELECT state FROM provider_requests"), "handled");
     write(agent, turnEnd);
     until([&] { return activity(agent) == "idle"; });
     replies.clear();
@@ -420,6 +429,25 @@ TEST_F(AgentInput, WaitsForTheEndOfATurn)
     EXPECT_EQ(rows("SELECT state FROM commands WHERE id=?", queuedTaskId("c3")), "dispatched");
 }
 
+TEST_F(AgentInput, DoesNotWaitForWhatRunsInTheBackground)
+{
+    const Agent agent = start();
+    say(agent, "c1");
+    ASSERT_EQ(reply("c1"), "dispatched");
+    heard(agent);
+    write(agent, R"({"type":"assistant","session_id":"native","uuid":"u1","message":{"id":"m1","role":"assistant","content":)"
+                 R"([{"type":"tool_use","id":"t1","name":"Bash","input":{"command":"make"}}]}})");
+    write(agent, R"({"type":"system","subtype":"task_started","session_id":"native","uuid":"u2","task_id":"b1",)"
+                 R"("tool_use_id":"t1","description":"Build","is_backgrounded":true})");
+    say(agent, "c2", "second");
+    write(agent, turnEnd);
+    until([&] { return rows("SELECT COUNT(*) FROM queued_tasks") == "0"; });
+    EXPECT_THAT(heard(agent), HasSubstr("second"));
+    write(agent, turnEnd);
+    until([&] { return activity(agent) == "waiting_subagents"; });
+    EXPECT_EQ(rows("SELECT COUNT(*) FROM attention WHERE kind='finished'"), "0") << "nobody is told before all is done";
+}
+
 TEST_F(AgentInput, SettlesWhatTheAgentAsked)
 {
     const Agent agent = start();
@@ -439,6 +467,57 @@ TEST_F(AgentInput, SettlesWhatTheAgentAsked)
     send(agent, "interrupt", "c3", "");
     EXPECT_EQ(reply("c3"), "dispatched");
     EXPECT_EQ(rows("SELECT phase FROM provider_sessions"), "stopping");
+}
+
+// An ACP agent waits until everything it has asked is answered.
+TEST_F(AgentInput, InterruptsAnAgentThatWaitsForApproval)
+{
+    const Agent agent = start(1, AgentKind::Acp);
+    say(agent, "c1");
+    ASSERT_EQ(reply("c1"), "dispatched");
+    heard(agent);
+    const auto ask = [&](int request) {
+        write(agent, fmt::format(R"({{"jsonrpc":"2.0","id":{0},"method":"session/request_permission","params":)"
+                                 R"({{"sessionId":"native","toolCall":{{"toolCallId":"t{0}"}},"options":[{{"optionId":"no",)"
+                                 R"("name":"No","kind":"reject_once"}}]}}}})",
+                                 request));
+    };
+    const auto hearsThatItIsCancelled = [&](int request) {
+        std::string lines;
+        until([&] {
+            return (lines += heard(agent)).contains(fmt::format(R"("id":{},"result":{{"outcome":{{"outcome":"cancelled"}}}})",
+                                                                request));
+        });
+        return lines;
+    };
+    ask(1);
+    until([&] { return activity(agent) == "waiting_input"; });
+    send(agent, "interrupt", "c2", "");
+    EXPECT_EQ(reply("c2"), "dispatched");
+    EXPECT_THAT(hearsThatItIsCancelled(1), HasSubstr("session/cancel"));
+    EXPECT_EQ(activity(agent), "stopping");
+    ask(2); // it hasn't heard of the interrupt yet
+    hearsThatItIsCancelled(2);
+    EXPECT_EQ(rows("SELECT COUNT(*) FROM attention WHERE handled=0"), "0");
+}
+
+TEST_F(AgentInput, DoesNotLockAnAgentThatSaysNothingToASetting)
+{
+    const Agent agent = start(1, AgentKind::Acp);
+    const std::array<acp::ConfigOption, 1> options{
+        {{.id = "web", .name = "Web", .kind = acp::OptionKind::Boolean, .enabled = false}}};
+    acp::writeAgentState(*store, agent.session, {.snapshot = acp::Configuration{"r1", options}}).value();
+    const auto configure = [&](std::string_view command, std::string_view change) {
+        send(agent, "configure", command, fmt::format(R"(,"configuration":{{"revision":"r1",{}}})", change));
+        return reply(command);
+    };
+    EXPECT_EQ(configure("c1", R"("id":"web","kind":"boolean","enabled":true)"), "dispatched");
+    EXPECT_EQ(configure("c2", R"("acknowledge":"c1")"), "ACPConfigurationAwaiting");
+    clock.advance(30'000);
+    until([&] { return states().contains("c1|uncertain"); });
+    EXPECT_EQ(configure("c3", R"("acknowledge":"c1")"), "dispatched");
+    say(agent, "c4");
+    EXPECT_EQ(reply("c4"), "dispatched");
 }
 
 TEST_F(AgentInput, CanBeAStop)

@@ -49,6 +49,7 @@ Result<BegunTurn> beginProviderTurn(const LiveServices& services, LiveSession& s
 void applyBegunTurn(const LiveServices& services, LiveSession& session, BegunTurn turn)
 {
     session.runtime.translation = std::move(turn.translation);
+    session.runtime.hasUncertainInput = session.runtime.hasUncertainPrompt = false; // the person has spoken anew
     publishUpdate(services, session, std::move(turn.update));
 }
 
@@ -58,6 +59,8 @@ void publishUpdate(const LiveServices& services, LiveSession& session, ProviderU
         return;
     const bool attentionChanged = update.attentionChanged;
     applyProviderUpdate(std::move(update), session.ingested());
+    if (hasEnded(session.slot.agent->tracker.phase)) // whatever was said to it, it's over that
+        session.runtime.hasUncertainInput = session.runtime.hasUncertainPrompt = false;
     services.sessionChanged(session.slot.target);
     if (attentionChanged)
         services.attentionChanged(session.slot.target);

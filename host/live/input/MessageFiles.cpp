@@ -9,6 +9,7 @@ namespace korvo::host {
 namespace {
 
 constexpr Sql insertMessage = "INSERT INTO message_assets(command,text,descriptors) VALUES(?,?,?)";
+constexpr Sql deleteText = "DELETE FROM message_assets WHERE command=? AND descriptors='[]'";
 constexpr Sql keepAsset = "UPDATE assets SET referenced=1 WHERE id=?";
 
 std::string_view withoutEndingSlashes(std::string_view folder)
@@ -54,7 +55,7 @@ std::string composePromptWithAttachments(std::string_view text, std::span<const 
 Outcome attachMessageAssets(Store& store, const core::SessionTarget& target, std::string_view command,
                             std::string_view text, std::span<const AttachedFile> files)
 {
-    if (files.empty())
+    if (text.empty() && files.empty())
         return {};
     const std::string host = target.host.text();
     const std::string session = target.session.text();
@@ -75,6 +76,12 @@ Outcome attachMessageAssets(Store& store, const core::SessionTarget& target, std
     TRY(store.execute(insertMessage, command, text, descriptors));
     for (const AttachedFile& file : files)
         TRY(store.execute(keepAsset, file.id));
+    return {};
+}
+
+Outcome forgetMessageText(Store& store, std::string_view command)
+{
+    TRY(store.execute(deleteText, command));
     return {};
 }
 

@@ -19,8 +19,12 @@ Result<std::vector<AttachedFile>> findMessageFiles(Store& store, const HostId& h
 // The text for an agent that reads files itself: at its end it says where they lie.
 std::string composePromptWithAttachments(std::string_view text, std::span<const AttachedFile> files);
 
-// Keeps what the message looked like, and the files with it.
+// Keeps what the message looked like, and the files with it. After a crash it may be all that is left of a text that has
+// reached the agent.
 Outcome attachMessageAssets(Store& store, const core::SessionTarget& target, std::string_view command,
                             std::string_view text, std::span<const AttachedFile> files);
+
+// Once the text stands in the history, or is known not to have arrived. Files keep it with them.
+Outcome forgetMessageText(Store& store, std::string_view command);
 
 } // namespace korvo::host

@@ -39,9 +39,12 @@ Outcome checkAgentListens(const LiveSession& session, Method op)
     return {};
 }
 
-Outcome checkAgentIsSound(const LiveSession& session)
+// An agent that may have missed its prompt can be told anew, and an interrupt does no harm.
+Outcome checkAgentIsSound(const LiveSession& session, Method op)
 {
-    if (session.runtime.hasUncertainInput)
+    const bool mayRepeat =
+        op == Method::SessionInterrupt || (op == Method::SessionMessage && session.runtime.hasUncertainPrompt);
+    if (session.runtime.hasUncertainInput && !mayRepeat)
         return Error::ProviderInputUncertain;
     if (session.slot.agent->failure || session.failure)
         return Error::ProviderFailed;
@@ -151,7 +154,7 @@ Result<InputDelivery> deliverPendingCommand(Call& call, const LiveSession& sessi
     TRY(checkAgentListens(session, request.op));
     if (isAnswer(request.op))
         TRY(checkStillOpen(call, session, services.store));
-    TRY(checkAgentIsSound(session));
+    TRY(checkAgentIsSound(session, request.op));
     if (request.op == Method::SessionPermission)
         TRY(checkPermissionSwitch(call, session, services.store));
     if (request.op == Method::SessionMessage || request.op == Method::SessionAnswer ||
@@ -178,7 +181,7 @@ Result<InputDelivery> deliverPendingCommand(Call& call, const LiveSession& sessi
 Result<InputDelivery> prepareHostedPrompt(const HostedPrompt& prompt, const LiveSession& session, Moment now)
 {
     TRY(checkAgentListens(session, prompt.op));
-    TRY(checkAgentIsSound(session));
+    TRY(checkAgentIsSound(session, prompt.op));
     if (session.delivery || isTurnOpen(session))
         return Error::InputBusy;
     InputDelivery delivery{.command = std::string(prompt.command),

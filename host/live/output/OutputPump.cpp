@@ -82,6 +82,9 @@ bool OutputPump::read(SessionOutput& turn, ProviderBatch& batch)
         turn.outcome = stopOnProtocolFailure(services_, session, *batch.failure);
         return false;
     }
+    turn.outcome = settleArrivals(services_, session, batch.records);
+    if (!turn.outcome)
+        return false;
     turn.hasMore = session.output->hasMoreThan(batch.size, batch.seen);
     if (hasEffect(batch))
         return true;
@@ -136,7 +139,6 @@ Outcome OutputPump::commitProviderBatch(Members& members, const Member*& refused
         session.hasRefusals |= member.update.hasRefusals;
         take(*member.batch);
         publishUpdate(services_, session, std::move(member.update));
-        session.runtime.hasUncertainInput &= !hasEnded(session.slot.agent->tracker.phase);
     }
     return {};
 }
@@ -163,8 +165,6 @@ Result<ProviderUpdate> OutputPump::storeBatch(ProviderBatch& batch, Moment now)
         return Error::CorruptStorage;
     if (batch.records.empty() && batch.replies.empty())
         return ProviderUpdate();
-    batch.provesArrival =
-        session.runtime.hasUncertainInput && TRY(proveArrival(services_.store, session, batch.records));
     return enterProviderIngestion(services_.ingestion, session.ingested(),
                                   {.bytes = bytesOf(batch), .records = batch.records, .reply = batch.replies}, now,
                                   batch.arena);
@@ -236,7 +236,6 @@ void OutputPump::take(ProviderBatch& batch)
         addOwnLine(session, batch.opening.line, services_.durability.current());
     session.hasGreeted |= !batch.opening.line.empty() || batch.opening.isComplete;
     session.runtime.isReady |= batch.opening.isComplete;
-    session.runtime.hasUncertainInput &= !batch.provesArrival;
 }
 
 } // namespace korvo::host

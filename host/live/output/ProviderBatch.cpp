@@ -150,8 +150,10 @@ private:
         }
         if (!session_.runtime.isReady)
             failure.stage = FailureStage::Handshake;
-        if (!opening.refusal.empty())
+        if (!opening.refusal.empty()) {
             failure.reason = FailureReason::Unsupported;
+            failure.said = opening.refusal;
+        }
         batch_.failure = std::move(failure);
         batch_.opening = std::move(opening);
     }
@@ -167,7 +169,7 @@ void ProviderBatch::begin(LiveSession& next)
 {
     session = &next;
     size = lines = 0;
-    isPiece = provesArrival = false;
+    isPiece = false;
     records.clear();
     replies.clear();
     state = next.runtime.translation;

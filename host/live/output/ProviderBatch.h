@@ -23,7 +23,6 @@ struct ProviderBatch {
     TranslationState state; // after the last line
     OpeningStep opening;
     std::optional<ProviderFailure> failure; // the first line ends the agent
-    bool provesArrival = false; // of all inputs that were in doubt
     Arena arena;
 
     void begin(LiveSession& next);

@@ -13,14 +13,17 @@
 namespace korvo::host {
 namespace {
 
-// Only what was said to an open turn can be in doubt, from its prompt on. When it has ended, the agent has had all that, or
-// it's known that it never left. (Settings have a barrier of their own.)
+// Only what was said to an open turn can be in doubt: its prompt, and then what was decided for it. When it has ended, the
+// agent has had all that, or it's known that it never left. An interrupt can be repeated, and settings have a barrier of
+// their own.
 constexpr Sql selectRun =
     "SELECT s.provider,s.project,s.cursor,p.provider_id,p.phase,p.turn_id,c.ready,c.position,c.partial,c.codec,"
-    "r.qualification,r.provider_version,r.reviewed_version,EXISTS(SELECT 1 FROM commands m WHERE m.session=s.id AND "
-    "m.incarnation=s.incarnation AND m.state IN ('partial','uncertain') AND m.op IN ('session.start','session.resume',"
-    "'session.message','session.answer','session.approve','session.deny','session.interrupt') AND p.phase NOT IN "
-    "('finished','failed','interrupted') AND m.rowid>=(SELECT t.rowid FROM commands t WHERE t.id=p.turn_id)) "
+    "r.qualification,r.provider_version,r.reviewed_version,p.phase NOT IN ('finished','failed','interrupted') AND "
+    "EXISTS(SELECT 1 FROM commands m LEFT JOIN queued_tasks q ON q.command=m.id WHERE m.id=p.turn_id AND (m.state IN "
+    "('partial','uncertain') OR q.state='held')),p.phase NOT IN ('finished','failed','interrupted') AND EXISTS(SELECT 1 "
+    "FROM commands m WHERE m.session=s.id AND m.incarnation=s.incarnation AND m.state IN ('partial','uncertain') AND m.op "
+    "IN ('session.answer','session.approve','session.deny') AND m.rowid>=(SELECT t.rowid FROM commands t WHERE "
+    "t.id=p.turn_id)) "
     "FROM sessions s JOIN runtime_checkpoints c ON c.session=s.id AND c.incarnation=s.incarnation "
     "JOIN session_runs r ON r.session=s.id AND r.incarnation=s.incarnation "
     "JOIN provider_sessions p ON p.session=s.id WHERE s.id=?1 AND s.incarnation=?2 AND s.state='running'";
@@ -92,7 +95,8 @@ private:
         session_->runtime.kind = *agent;
         session_->runtime.project = row.columnText(1);
         session_->runtime.conversation = row.columnText(3);
-        session_->runtime.hasUncertainInput = row.columnInteger(13) != 0;
+        session_->runtime.hasUncertainPrompt = row.columnInteger(13) != 0;
+        session_->runtime.hasUncertainInput = session_->runtime.hasUncertainPrompt || row.columnInteger(14) != 0;
         return {};
     }
 

@@ -1,15 +1,19 @@
 #include "host/live/recovery/SessionRecovery.h"
 
 #include "base/Hash.h"
+#include "host/ingest/AgentReports.h"
 #include "host/ingest/InterruptedTurns.h"
 #include "host/ingest/TurnMoves.h"
+#include "host/live/InputDelivery.h"
 #include "host/live/delivery/AskedControls.h"
+#include "host/live/input/PrepareInput.h"
 #include "host/live/output/AgentOutputReader.h"
 #include "host/live/output/StorageTrouble.h"
 #include "host/live/recovery/AdoptedRuntime.h"
 #include "host/live/recovery/OrphanedChildren.h"
 #include "host/request/HostEvent.h"
 #include "host/session/Attention.h"
+#include "host/session/QueuedTasks.h"
 #include "host/session/RuntimeSync.h"
 #include "host/session/SessionEnd.h"
 #include "host/session/TurnCauses.h"
@@ -25,6 +29,7 @@ constexpr std::int64_t pause = milliseconds(250);
 constexpr int moment = 10; // milliseconds
 
 constexpr std::string_view gapLabel = "korvo-provider-stream-gap-v1";
+constexpr std::string_view doubtLabel = "korvo-provider-turn-doubt-v1";
 constexpr std::string_view gapNotice = "Some provider output may have been lost while the host was disconnected.";
 
 constexpr Sql selectRuns =
@@ -242,6 +247,8 @@ Result<std::unique_ptr<LiveSession>> SessionRecovery::restore(const Run& run, Ad
     if (const auto guardian = korvo_host_process_snapshot(agent.guardian))
         live().processes.add(guardian->identity, {run.target.session, run.target.incarnation});
     TRY(takeUpControls(live().store, session));
+    if (TRY(isBeingConfigured(session, live().store)))
+        session.settingAnsweredBy = live().clock.monotonicNanoseconds() + inputPatience;
     return std::move(stored.session);
 }
 
@@ -249,6 +256,11 @@ Result<std::unique_ptr<LiveSession>> SessionRecovery::restore(const Run& run, Ad
 Outcome SessionRecovery::confirm(LiveSession& session, bool hasGap)
 {
     const Moment now = TRY(present(live()));
+    if (session.runtime.hasUncertainPrompt) { // until the agent says something of it
+        Arena arena;
+        TRY(runIngestionTransaction(live().ingestion, session.ingested(), {.bytes = doubtLabel, .doubtsTurn = true}, now,
+                                    arena));
+    }
     if (hasGap) {
         const ProviderRecord record{.provider = session.runtime.kind,
                                     .kind = ProviderRecordKind::Status,
@@ -265,8 +277,12 @@ Outcome SessionRecovery::confirm(LiveSession& session, bool hasGap)
     TRY(syncSessionRuntimeState(store, session.slot, true, now.monotonic));
     const core::SessionTarget& target = session.slot.target;
     TRY(applySessionEvent(store, target, {.cause = SessionCause::HostRestarted}, now.milliseconds));
-    if (const auto confirmation = confirmationOf(session.slot.agent->tracker.phase))
+    if (const auto confirmation = confirmationOf(session.slot.agent->tracker.phase)) {
         TRY(applySessionEvent(store, target, *confirmation, now.milliseconds));
+        TRY(releaseTasksHeldByRestart(store, target));
+    }
+    if (TRY(doubtPermissionSwitch(store, target.session)))
+        session.runtime.permission.clear(); // the person can ask for either mode
     return change.commit();
 }
 

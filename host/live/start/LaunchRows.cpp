@@ -6,6 +6,7 @@
 #include "host/provider/programs/SessionStartRecords.h"
 #include "host/request/CommandDetails.h"
 #include "host/session/AgentPermission.h"
+#include "host/session/Attention.h"
 #include "host/session/QueuedTasks.h"
 #include "host/session/RuntimeRecords.h"
 #include "host/session/SessionTransitions.h"
@@ -23,6 +24,8 @@ constexpr Sql restartSession =
 constexpr Sql restartProviderSession =
     "/* overview */ UPDATE provider_sessions SET phase=?,turn_id='',step_number=0,step_kind='',step_title='',"
     "step_tool='',outcome='' WHERE session=?";
+constexpr Sql settleFailures =
+    "/* overview */ UPDATE attention SET handled=1 WHERE session=? AND kind='failed' AND handled=0";
 constexpr Sql insertRun = "INSERT INTO session_runs(session,ordinal,incarnation,host) SELECT "
                           "?1,COALESCE(MAX(ordinal),0)+1,?2,?3 FROM session_runs WHERE session=?1";
 constexpr Sql setQualification = "UPDATE session_runs SET qualification=?3,provider_version=?4,reviewed_version=?5 "
@@ -55,7 +58,7 @@ Outcome insertNewSession(Store& store, const LaunchRows& rows, Moment now)
                               order.settings ? std::optional(order.settings->view()) : std::nullopt);
 }
 
-// What waited for the last run is there for this one.
+// What waited for the last run is there for this one, and that it failed needs nobody any more.
 Outcome restart(Store& store, const LaunchRows& rows)
 {
     const core::SessionTarget& target = rows.order.target;
@@ -65,6 +68,7 @@ Outcome restart(Store& store, const LaunchRows& rows)
     if (changed != 1)
         return Error::SessionRunning;
     TRY(store.execute(restartProviderSession, phase, target.session.text()));
+    TRY(clearAttentionWithContext(store, {AttentionResolution::Withdrawn}, settleFailures, target.session.text()));
     return holdQueuedTasks(store, ended, target.incarnation);
 }
 

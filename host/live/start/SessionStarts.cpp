@@ -306,6 +306,8 @@ Outcome SessionStarts::commit(Launch& launch, std::unique_ptr<LiveSession> sessi
         live().processes.add(guardian->identity, {launch.order.target.session, launch.order.target.incarnation});
     services_.sessions.add(std::move(session));
     live().sessionChanged(launch.order.target);
+    if (launch.order.endedRun)
+        live().attentionChanged(launch.order.target);
     return {};
 }
 
