@@ -194,7 +194,7 @@ TEST_P(RealAgent, SurvivesWhateverItsStreamLacksOrBrings)
     interrupt();
 
     api_.beginAnswer({ProviderApi::says("I write."), ProviderApi::uses("Write", R"({"file)")});
-    say("Write");
+    say("Write it down");
     host_.activityUntil(R"("Write")");
     api_.breakOff();
     api_.answer({ProviderApi::says("Another model:"),
@@ -250,14 +250,11 @@ TEST_P(RealAgent, HearsWhatWaitedWhileACommandRunsOn)
 {
     api_.answer({ProviderApi::uses("Bash", R"({"command":"tail -f /dev/null","description":"Wait",)"
                                            R"("run_in_background":true})")});
-    api_.answer({ProviderApi::uses("AskUserQuestion", R"({"questions":[{"question":"Go on?","header":"On",)"
-                                                      R"("multiSelect":false,"options":[{"label":"Yes","description":""},)"
-                                                      R"({"label":"No","description":""}]}]})")});
     api_.answer({ProviderApi::says("It runs.")});
     say("Run it");
     host_.statusUntil(R"("waiting_input":{)");
     EXPECT_THAT(host_.tell(R"("op":"session.message","data":"And now?")"), HasSubstr(R"("ok":true)"));
-    decide(R"("op":"session.answer","data":"Yes")");
+    decide(R"("op":"session.approve")");
     api_.answer({ProviderApi::says("Now I am here.")});
     host_.activityUntil("Now I am here.");
     EXPECT_THAT(api_.lastQuestion(), HasSubstr("And now?"));

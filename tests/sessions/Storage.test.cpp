@@ -154,8 +154,7 @@ TEST(Storage, TellsWhyAStartCantGiveItsPrompt)
 {
     RunningHost host;
     host.serve();
-    OpenStore store(host);
-    exchangeMeta(store, "reservation-witness/v1", "9:" + std::string(64, '0'));
+    host::writeMetaText(*OpenStore(host), "reservation-witness/v1", "damaged").value();
     EXPECT_THAT(host.startAcp(testing::greeter(), R"(,"data":"Hi")"), HasSubstr(R"("CorruptStorage")"));
     EXPECT_THAT(host.ask(R"("op":"session.list")"), Not(HasSubstr(R"("starting")")));
 }

@@ -79,11 +79,11 @@ std::string endBlock(std::size_t index, const Block& block)
     return events + event("content_block_stop", fmt::format(R"(,"index":{})", index));
 }
 
-std::string blockPieces(std::size_t index, const Block& block, int message)
+std::string wholeBlock(std::size_t index, const Block& block, int message)
 {
     const std::size_t half = block.words.size() / 2;
     return beginBlock(index, block, message) + piece(index, block, block.words.substr(0, half)) +
-           piece(index, block, block.words.substr(half));
+           piece(index, block, block.words.substr(half)) + endBlock(index, block);
 }
 
 // What stands before the agent's first words.
@@ -175,10 +175,8 @@ void ProviderApi::answerTo(std::string_view beginning, const std::vector<Block>&
 {
     const int message = ++messages_;
     std::string events = beginMessage(message);
-    for (std::size_t index = 0; index < blocks.size(); ++index) {
-        events += blockPieces(index, blocks[index], message);
-        events += endBlock(index, blocks[index]);
-    }
+    for (std::size_t index = 0; index < blocks.size(); ++index)
+        events += wholeBlock(index, blocks[index], message);
     const bool usesTool = std::ranges::find(blocks, Block::tool, &Block::kind) != blocks.end();
     give({.bytes = fmt::format("{}{}{}", streamHead, chunk(events + endMessage(usesTool)), chunk("")),
           .beginning = std::string(beginning)});
@@ -188,11 +186,10 @@ void ProviderApi::beginAnswer(const std::vector<Block>& blocks)
 {
     const int message = ++messages_;
     std::string events = beginMessage(message);
-    for (std::size_t index = 0; index < blocks.size(); ++index) {
-        events += blockPieces(index, blocks[index], message);
-        if (index + 1 < blocks.size())
-            events += endBlock(index, blocks[index]);
-    }
+    const std::size_t last = blocks.size() - 1;
+    for (std::size_t index = 0; index < last; ++index)
+        events += wholeBlock(index, blocks[index], message);
+    events += beginBlock(last, blocks[last], message) + piece(last, blocks[last], blocks[last].words);
     give({.bytes = fmt::format("{}{}", streamHead, chunk(events)), .staysOpen = true});
 }
 

@@ -2,7 +2,7 @@
 
 #include "host/ingest/TurnMoves.h"
 #include "host/ingest/requests/ApprovalResolution.h"
-#include "host/ingest/requests/ProviderReplies.h"
+#include "host/ingest/requests/HostRefusals.h"
 #include "host/ingest/requests/RequestRecords.h"
 #include "host/live/InputDelivery.h"
 #include "host/live/LiveServices.h"
@@ -181,8 +181,8 @@ private:
         TRY(applySessionEvent(store_, session_.slot.target, {.cause = SessionCause::InterruptRequested},
                               now_.milliseconds));
         std::vector<std::string> cancelled;
-        if (session_.runtime.kind == AgentKind::Acp)
-            cancelled = TRY(cancelProviderRequests(store_, session_.slot.target));
+        if (session_.runtime.protocol().awaitsCancellations)
+            cancelled = TRY(cancelProviderRequests(store_, session_.slot.target, session_.runtime.protocol()));
         std::vector<ProviderRecord> records{{.kind = ProviderRecordKind::Status, .name = interruptRecordName}};
         if (session_.runtime.hasUncertainPrompt)
             records.front().phase = TurnPhase::Interrupted;
