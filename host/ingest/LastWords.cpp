@@ -1,8 +1,8 @@
 #include "host/ingest/LastWords.h"
 
 #include "core/records/provider/ItemIdentity.h"
+#include "database/Store.h"
 #include "host/provider/ProviderText.h"
-#include "host/store/Store.h"
 
 #include <ranges>
 

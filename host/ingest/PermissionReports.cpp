@@ -1,10 +1,10 @@
 #include "host/ingest/AgentReports.h"
 
 #include "base/Text.h"
+#include "database/Store.h"
 #include "host/provider/AgentProtocol.h"
 #include "host/provider/RequestIds.h"
 #include "host/session/AgentPermission.h"
-#include "host/store/Store.h"
 
 namespace korvo::host {
 namespace {

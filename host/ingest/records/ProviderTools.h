@@ -3,12 +3,12 @@
 #include "core/SessionTarget.h"
 #include "core/records/provider/ProviderRecord.h"
 
-// The tools that an agent runs: one row of `provider_tools` each, from the call to the result, with the tool's latest
-// record. So a result finds its call, a sub-agent the turn that it works for, and what a turn leaves open is known.
 namespace korvo {
 class Store;
 }
 
+// The tools that an agent runs: one row of `provider_tools` each, from the call to the result, with the tool's latest
+// record. So a result finds its call, a sub-agent the turn that it works for, and what a turn leaves open is known.
 namespace korvo::host {
 
 class RecordPass;
