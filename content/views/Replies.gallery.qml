@@ -9,6 +9,15 @@ ExamplePage {
     readonly property string code: "```cpp\nauto answer = relay.listen(route);  // first, so that nothing is missed\nTRY(relay.dial(route));\nreturn answer.within(3);\n```\n"
     readonly property string diff: "```diff\n--- a/relay/Connection.cpp\n+++ b/relay/Connection.cpp\n@@ -118,4 +118,5 @@ Task<Reply> Connection::ask(Route route)\n {\n-    TRY(relay.dial(route));\n-    return relay.listen(route).within(3);\n+    auto answer = relay.listen(route);\n+    TRY(relay.dial(route));\n+    return answer.within(3);\n }\n```\n"
 
+    component Sized: ReplyStyle {
+        font: Theme.type.message
+        codeFont: Theme.type.code
+        ink: Theme.ink
+        muted: Theme.muted
+        surface: Theme.surface
+        codeGround: Theme.codeGround
+    }
+
     first: [
         Example {
             name: "A reply"
@@ -42,6 +51,18 @@ ExamplePage {
         Example {
             name: "Other writing"
             ReplyView { width: parent.width; markdown: "中文测试：这是一个段落，`代码` 在中间。\n\nمرحبا بالعالم هذا نص عربي طويل بما يكفي ليمتد على أكثر من سطر واحد في هذا العرض الضيق من الصفحة.\n\nEmoji 🎉 👍🏽 among words." }
+        },
+        Example {
+            name: "Text sizes"
+            Repeater {
+                model: [-3, 0, 5]
+                ReplyView {
+                    required property int modelData
+                    width: parent.width
+                    style: Sized { step: modelData }
+                    markdown: "Some words with `code`, 中文 and عربي.\n\n- an item\n\n```sh\ngit push\n```"
+                }
+            }
         },
         Example {
             name: "Output that failed"

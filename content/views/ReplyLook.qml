@@ -4,7 +4,7 @@ import Korvo.Content
 import Korvo.Design
 import Korvo.Models
 
-// How all replies look: in the theme's colours, at the person's text size.
+// How all replies look. Who knows the person's settings sets `step`, the size of their text.
 ReplyStyle {
     font: Theme.type.message
     codeFont: Theme.type.code

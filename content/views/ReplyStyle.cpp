@@ -1,5 +1,7 @@
 #include "content/views/ReplyStyle.h"
 
+#include "design/Type.h"
+
 #include <QtGui/QFontMetricsF>
 
 #include <cmath>
@@ -20,28 +22,41 @@ double lineOf(const QFont& font, double gap) { return std::round(QFontMetricsF(f
 
 ReplyStyle::ReplyStyle(QObject* parent) : QObject(parent)
 {
-    faces_[0].setPixelSize(14);
-    codeFont_.setPixelSize(12);
+    usualFont_.setPixelSize(14);
+    usualCodeFont_.setPixelSize(12);
     derive();
 }
 
 void ReplyStyle::setFont(const QFont& font)
 {
-    faces_[0] = font;
+    usualFont_ = font;
     derive();
 }
 
 void ReplyStyle::setCodeFont(const QFont& font)
 {
-    codeFont_ = font;
+    usualCodeFont_ = font;
+    derive();
+}
+
+void ReplyStyle::setStep(int step)
+{
+    if (step == step_)
+        return;
+    step_ = step;
     derive();
 }
 
 void ReplyStyle::derive()
 {
-    const QFont body = faces_[0];
+    const auto sized = [&](QFont font) {
+        font.setPixelSize(std::max(1, static_cast<int>(std::lround(font.pixelSize() * textSizeOfStep(step_) / textSizeOfStep(0)))));
+        return font;
+    };
+    const QFont body = faces_[0] = sized(usualFont_);
+    code_ = sized(usualCodeFont_);
     for (std::uint8_t looks = 1; looks < faces_.size(); ++looks) {
-        QFont& face = faces_[looks] = looks & monospace ? codeFont_ : body;
+        QFont& face = faces_[looks] = looks & monospace ? code_ : body;
         if (looks & monospace)
             face.setPixelSize(body.pixelSize() - 1);
         if (looks & strong)
@@ -52,8 +67,8 @@ void ReplyStyle::derive()
     heading_ = made(body, 1, QFont::DemiBold);
     tableHead_ = made(body, -2, QFont::Medium);
     line_ = lineOf(body, 5);
-    codeLine_ = lineOf(codeFont_, 3);
-    digit_ = QFontMetricsF(codeFont_).horizontalAdvance('0');
+    codeLine_ = lineOf(code_, 3);
+    digit_ = QFontMetricsF(code_).horizontalAdvance('0');
     ++measures_;
     Q_EMIT changed();
 }

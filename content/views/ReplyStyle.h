@@ -17,6 +17,7 @@ class ReplyStyle : public QObject {
     QML_ELEMENT
     Q_PROPERTY(QFont font READ font WRITE setFont NOTIFY changed)
     Q_PROPERTY(QFont codeFont READ codeFont WRITE setCodeFont NOTIFY changed)
+    Q_PROPERTY(int step MEMBER step_ WRITE setStep NOTIFY changed) // of the text size, -3 to 5
     Q_PROPERTY(QColor ink MEMBER ink NOTIFY changed)
     Q_PROPERTY(QColor muted MEMBER muted NOTIFY changed)
     Q_PROPERTY(QColor accent MEMBER accent NOTIFY changed)
@@ -45,7 +46,7 @@ public:
     QColor added, addedGround, removed, removedGround, hunkGround; // in a diff
 
     const QFont& font() const { return faces_[0]; }
-    const QFont& codeFont() const { return codeFont_; } // of code in a block of its own
+    const QFont& codeFont() const { return code_; } // of code in a block of its own
     const QFont& face(std::uint8_t looks) const { return faces_[looks & (strong | emphasis | monospace)]; }
     const QFont& faceOf(const Block& block) const;
     const QFont& tableHead() const { return tableHead_; }
@@ -61,10 +62,13 @@ Q_SIGNALS:
 private:
     void setFont(const QFont& font);
     void setCodeFont(const QFont& font);
+    void setStep(int step);
     void derive();
 
     std::array<QFont, 8> faces_; // by `strong`, `emphasis` and `monospace`
-    QFont codeFont_, title_, heading_, tableHead_;
+    QFont code_, title_, heading_, tableHead_;
+    QFont usualFont_, usualCodeFont_; // at step 0
+    int step_ = 0;
     double line_ = 0, codeLine_ = 0, digit_ = 0;
     int measures_ = 0;
 };
