@@ -21,9 +21,9 @@ std::optional<std::int64_t> timeOf(std::optional<std::uint64_t> time)
 std::string textOf(const core::ChunkedText& text)
 {
     std::string joined;
-    joined.resize_and_overwrite(text.size(), [&](char* to, std::size_t size) {
+    joined.resize_and_overwrite(text.size(), [&](char* to, std::size_t) { // which may be more than was asked for
         text.copyTo(to);
-        return size;
+        return text.size();
     });
     return joined;
 }

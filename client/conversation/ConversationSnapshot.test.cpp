@@ -79,6 +79,16 @@ TEST_F(ConversationSnapshotTest, MakesOnlyNewItemsAnew)
     EXPECT_EQ(third.turnOf(*third.items[1]), &third.turns[0]);
 }
 
+TEST_F(ConversationSnapshotTest, GivesTextsOfAnyLengthWhole)
+{
+    std::string text;
+    for (int length = 1; length < 70; ++length) {
+        text += static_cast<char>('a' + length % 26);
+        feed({delta(text.substr(text.size() - 1))});
+        ASSERT_EQ(snapshot->items.at(0)->text, text);
+    }
+}
+
 TEST_F(ConversationSnapshotTest, ShowsRequestsUntilTheyAreDecided)
 {
     feed({line(ProviderRecordKind::Approval, "turn-1", [](ProviderRecord& record) {
