@@ -231,7 +231,8 @@ private:
 
     void finish()
     {
-        block_.text.shrink_to_fit();
+        block_.text.shrink_to_fit(); // a long conversation has many thousands of them
+        block_.runs.shrink_to_fit();
         blocks_.push_back(std::make_shared<const Block>(std::move(block_)));
     }
 

@@ -165,6 +165,8 @@ void ReplyText::takeReply()
     for (std::size_t piece = 0; piece < old.size(); ++piece)
         if (old[piece].isFirst)
             places.emplace(old[piece].block.get(), piece);
+    if (kept == 0)
+        pieces_.reserve(blocks.size() + 4);
     std::size_t next = 0; // the old piece that stands where the new one comes
     for (auto index = static_cast<std::uint32_t>(kept ? pieces_.back().index + 1 : 0); index < blocks.size(); ++index) {
         const auto same = places.find(blocks[index].get());
@@ -206,7 +208,7 @@ void ReplyText::place(std::size_t from)
 {
     for (std::size_t at = from; at < pieces_.size(); ++at) {
         Piece& piece = pieces_[at];
-        if (!piece.isMeasured)
+        if (piece.height == 0)
             piece.height = piece.estimate(laidWidth_, *style_);
         piece.top = at ? pieces_[at - 1].bottom() + piece.gapAfter(pieces_[at - 1]) : 0;
     }
@@ -218,7 +220,7 @@ void ReplyText::layOut(Piece& piece)
     if (piece.laid)
         return;
     Code* code = piece.block->kind == Block::Kind::Code ? &codeOf(piece) : nullptr;
-    if (code && isDiff(*piece.block) && diffView_)
+    if (code && isDiffCard(*piece.block))
         return; // its item has its height
     if (code && !code->hasTokens) {
         code->tokens = codeTokens(piece.block->text, piece.block->label);
@@ -251,7 +253,7 @@ void ReplyText::layOutView()
     }
     place(first);
 
-    const double far = 2 * (bottom - top);
+    const double far = (bottom - top) / 2;
     for (Piece& piece : pieces_)
         if (piece.laid && (piece.bottom() < top - far || piece.top > bottom + far)) {
             piece.laid.reset();
@@ -306,6 +308,7 @@ void ReplyText::updatePolish()
         for (Piece& piece : pieces_) {
             piece.laid.reset();
             piece.isMeasured = false;
+            piece.height = 0;
             if (piece.node)
                 dropped_.push_back(std::exchange(piece.node, nullptr));
         }
@@ -325,7 +328,7 @@ void ReplyText::geometryChange(const QRectF& now, const QRectF& before)
         polish();
 }
 
-// The buttons of code, and diffs, are items of their own.
+// The tools of code, and diffs, are items of their own.
 void ReplyText::updateItems()
 {
     bool isMoved = false;
@@ -336,58 +339,68 @@ void ReplyText::updateItems()
         std::size_t last = at;
         while (!pieces_[last].isLast)
             ++last;
-        const bool isShown = pieces_[last].bottom() > viewTop_ - aheadOfView && piece.top < viewBottom_ + aheadOfView;
-        QQmlComponent* component = isDiff(*piece.block) && diffView_ ? diffView_ : codeTools_;
-        Code& code = codeOf(piece);
-        if (!isShown || !component) {
-            if (code.item && !(isDiff(*piece.block) && diffView_)) {
-                code.item->deleteLater();
-                code.item = nullptr;
-            }
-            continue;
-        }
-        const bool isDiffView = component == diffView_;
-        const QVariantMap values = isDiffView
-            ? QVariantMap{{"text", QString::fromStdString(piece.block->text)}}
-            : QVariantMap{{"reply", QVariant::fromValue(this)},
-                          {"block", piece.index},
-                          {"language", title_.isEmpty() ? QString::fromStdString(codeLabel(piece.block->label)) : title_}};
-        if (!code.item) {
-            code.item = qobject_cast<QQuickItem*>(
-                component->createWithInitialProperties(values, QQmlEngine::contextForObject(this)));
-            if (!code.item) {
-                qWarning("%s", qPrintable(component->errorString()));
-                continue;
-            }
-            code.item->setParent(this);
-            code.item->setParentItem(this);
-            if (isDiffView)
-                connect(code.item, &QQuickItem::implicitHeightChanged, this, &QQuickItem::polish);
-        } else {
-            for (const auto& [name, value] : values.asKeyValueRange())
-                code.item->setProperty(name.toLatin1(), value);
-        }
-        if (isDiffView) {
-            code.item->setWidth(width());
-            isMoved |= piece.height != code.item->implicitHeight();
-            piece.height = code.item->implicitHeight();
-            piece.isMeasured = true;
-        } else {
-            code.item->setX(width() - code.item->width() - toolsMargin);
-            isMoved |= makeRoomForTools(piece, *code.item);
+        const bool isDiff = isDiffCard(*piece.block);
+        if (pieces_[last].bottom() > viewTop_ - aheadOfView && piece.top < viewBottom_ + aheadOfView) {
+            if (QQuickItem* item = itemFor(piece, isDiff ? diffView_ : codeTools_))
+                isMoved |= isDiff ? takeHeight(piece, *item) : makeRoomForTools(piece, *item);
+        } else if (const auto code = codes_.find(piece.block.get()); code != codes_.end() && code->second.item && !isDiff) {
+            code->second.item->setVisible(false);
+            spareTools_.push_back(std::exchange(code->second.item, nullptr));
         }
     }
     if (isMoved)
         place(0);
     for (const Piece& piece : pieces_)
         if (piece.isFirst && piece.block->kind == Block::Kind::Code)
-            if (QQuickItem* item = codeOf(piece).item)
-                item->setY(piece.top + (isDiff(*piece.block) && diffView_ ? 0 : toolsMargin));
+            if (const auto code = codes_.find(piece.block.get()); code != codes_.end() && code->second.item)
+                code->second.item->setY(piece.top + (isDiffCard(*piece.block) ? 0 : toolsMargin));
+}
+
+QQuickItem* ReplyText::itemFor(const Piece& piece, QQmlComponent* component)
+{
+    Code& code = codeOf(piece);
+    if (!component || (code.item && code.shown == piece.block))
+        return code.item;
+    const bool isDiff = component == diffView_;
+    const QVariantMap values = isDiff
+        ? QVariantMap{{"text", QString::fromStdString(piece.block->text)}}
+        : QVariantMap{{"reply", QVariant::fromValue(this)},
+                      {"block", piece.index},
+                      {"language", title_.isEmpty() ? QString::fromStdString(codeLabel(piece.block->label)) : title_}};
+    if (!code.item && !isDiff && !spareTools_.empty()) {
+        code.item = spareTools_.back();
+        spareTools_.pop_back();
+        code.item->setVisible(true);
+    }
+    if (code.item) {
+        for (const auto& [name, value] : values.asKeyValueRange())
+            code.item->setProperty(name.toLatin1(), value);
+    } else {
+        code.item = qobject_cast<QQuickItem*>(component->createWithInitialProperties(values, QQmlEngine::contextForObject(this)));
+        if (!code.item) {
+            qWarning("%s", qPrintable(component->errorString()));
+            return nullptr;
+        }
+        code.item->setParent(this);
+        code.item->setParentItem(this);
+        if (isDiff)
+            connect(code.item, &QQuickItem::implicitHeightChanged, this, &QQuickItem::polish);
+    }
+    code.shown = piece.block;
+    return code.item;
+}
+
+bool ReplyText::takeHeight(Piece& piece, QQuickItem& diff)
+{
+    diff.setWidth(width());
+    piece.isMeasured = true;
+    return std::exchange(piece.height, diff.implicitHeight()) != piece.height;
 }
 
 // True if that changes its height.
-bool ReplyText::makeRoomForTools(Piece& piece, const QQuickItem& tools)
+bool ReplyText::makeRoomForTools(Piece& piece, QQuickItem& tools)
 {
+    tools.setX(width() - tools.width() - toolsMargin);
     const bool isBelow = piece.laid && piece.inset().x() + piece.laid->firstLineWidth() > tools.x();
     const double head = isBelow ? tools.height() - 2 : 0;
     if (!piece.laid || head == piece.head)
@@ -447,7 +460,7 @@ Place ReplyText::placeAt(QPointF point)
     if (pieces_.empty() || laidWidth_ <= 0)
         return {};
     Piece& piece = pieceAt(point.y());
-    if (isDiff(*piece.block) && diffView_)
+    if (isDiffCard(*piece.block))
         return {piece.index, point.y() < piece.top + piece.height / 2 ? 0 : sizeOf(*piece.block)};
     return {piece.index, laidOut(piece).offsetAt(toText(piece, point))};
 }
@@ -457,7 +470,7 @@ QRectF ReplyText::caretAt(const Place& place)
     if (pieces_.empty() || laidWidth_ <= 0)
         return {};
     Piece& piece = pieceOf(place);
-    if (isDiff(*piece.block) && diffView_)
+    if (isDiffCard(*piece.block))
         return {0, piece.top, 1, piece.height};
     const QRectF caret = laidOut(piece).caretAt(place.offset);
     return caret.translated(piece.inset() + QPointF(-movedOf(piece), piece.top));
@@ -821,7 +834,7 @@ bool ReplyText::moveCaret(QKeyEvent* event)
     }
     case Step::EndOfLine: {
         Piece& piece = pieceOf(caret_);
-        if (isDiff(*piece.block) && diffView_)
+        if (isDiffCard(*piece.block))
             place.offset = isForward ? sizeOf(*piece.block) : 0;
         else
             place.offset = isForward ? laidOut(piece).lineEnd(caret_.offset) : laidOut(piece).lineStart(caret_.offset);
@@ -927,7 +940,7 @@ void ReplyText::paintCards(QSGNode* into)
 {
     const auto isQuoted = [](const Piece& piece) { return piece.block->quote >= 0; };
     const auto isCard = [&](const Piece& piece) {
-        return piece.block->kind == Block::Kind::Code && !(isDiff(*piece.block) && diffView_);
+        return piece.block->kind == Block::Kind::Code && !isDiffCard(*piece.block);
     };
     const auto add = [&](std::size_t first, std::size_t last, double left, double width, const QColor& color, double radius) {
         const double top = std::max(pieces_[first].top, viewTop_ - aheadOfView);

@@ -114,6 +114,7 @@ private:
         double moved = 0; // sideways
         double laidAt = 0; // where it was when it was laid out
         QQuickItem* item = nullptr; // its tools, or its diff
+        std::shared_ptr<const Block> shown; // by the item
     };
     enum class Unit : std::uint8_t { Character, Word, Block };
 
@@ -123,7 +124,10 @@ private:
     void layOutView();
     void layOutAnew(const Block& block);
     void updateItems();
-    bool makeRoomForTools(Piece& piece, const QQuickItem& tools);
+    QQuickItem* itemFor(const Piece& piece, QQmlComponent* component);
+    bool isDiffCard(const Block& block) const { return diffView_ && isDiff(block); }
+    bool takeHeight(Piece& piece, QQuickItem& diff);
+    bool makeRoomForTools(Piece& piece, QQuickItem& tools);
     Piece& pieceAt(double y);
     Piece& pieceOf(const Place& place);
     const LaidText& laidOut(Piece& piece);
@@ -155,6 +159,7 @@ private:
     double viewTop_ = 0, viewBottom_ = 1e9;
     std::vector<Piece> pieces_;
     std::unordered_map<const Block*, Code> codes_;
+    std::vector<QQuickItem*> spareTools_;
     std::vector<QSGNode*> dropped_; // nodes of pieces that are gone
     bool isRepainted_ = false;      // colours are others
 
