@@ -2,6 +2,7 @@
 
 #include "core/records/provider/ItemIdentity.h"
 #include "host/provider/AgentProtocol.h"
+#include "host/provider/programs/ModelSettings.h"
 
 #include <memory>
 #include <string>
@@ -19,6 +20,7 @@ struct AgentRuntime {
     std::string conversation; // the agent's own id of it; empty until it's known
     std::string turn;         // the command that began the present turn, or the last one; empty before the first
     std::string permission;   // the mode in force; empty when the agent program has its own
+    KeptSettings settings;    // that the session was started with
     TranslationState translation;
     core::StreamMemo items;
     std::shared_ptr<ProjectLinks> links = newProjectLinks(); // in `project`
@@ -36,7 +38,14 @@ struct AgentRuntime {
     std::string reviewedVersion;
 
     const AgentProtocol& protocol() const { return protocolOf(kind); }
-    AgentAddress address() const { return {.conversation = conversation, .project = project}; }
+    AgentAddress address() const
+    {
+        return {.conversation = conversation,
+                .project = project,
+                .permission = permission,
+                .settings = settings.view(),
+                .state = &translation};
+    }
 };
 
 } // namespace korvo::host

@@ -51,6 +51,7 @@ struct InputDelivery {
     std::vector<AttachedFile> files;
     std::optional<DecidedRequest> request;
     std::string permission;    // the mode to switch to; empty when it stays
+    bool waitsForPrompt = false; // nothing is said now: the agent gets to know it with its next prompt
     std::string settingChange; // of an ACP agent, as `acp::SettingChange` in JSON; empty for all others
 
     // How far it is. It may not be begun before `after` is on disk, and is given up when it isn't taken by `deliverBy`.

@@ -92,11 +92,19 @@ TranslationState AgentProtocol::newState() const
     return {};
 }
 
-void AgentProtocol::beginTurn(TranslationState&) const {}
+Outcome AgentProtocol::beginTurn(TranslationState&, std::string_view) const
+{
+    return {};
+}
 
 Outcome AgentProtocol::translate(const json::Value&, const LineContext&, TranslationState&, Arena&, RecordList&) const
 {
     return Error::ProviderNotInThisBuild;
+}
+
+bool AgentProtocol::mayPassOver(Error, const TranslationState&) const
+{
+    return false;
 }
 
 const json::Value* AgentProtocol::requestId(const LineHead&) const

@@ -53,6 +53,9 @@ struct AgentTraits {
 struct AgentAddress {
     std::string_view conversation; // the agent's own id of it; may be empty until it has told that
     std::string_view project;
+    std::string_view permission = {}; // the mode that it's to run in; empty: as the program has it
+    ProviderSettings settings = {};
+    const TranslationState* state = nullptr; // what is known of its turns
 };
 
 // The text that begins a turn. The command's id goes along, so that the agent's answer says which command it belongs to
@@ -75,6 +78,7 @@ struct AgentLaunch {
 struct Opening {
     bool resumes = false;    // the conversation that the address names goes on
     std::string hostCommand; // gives the agent the host's tools; may be empty
+    std::string skills;      // the folder with what the agent is to know of the host
 };
 
 // What the agent's answer to one of the host's first requests leads to.
@@ -125,7 +129,8 @@ public:
     virtual Result<std::string> dataPrompt(const AgentAddress& agent, const PromptText& prompt,
                                            RandomSource& random) const;
     virtual Result<std::string> interrupt(const AgentAddress& agent, std::string_view command) const;
-    // `UnsupportedPermissionMode` for a mode that the agent doesn't have, or can't be told.
+    // `UnsupportedPermissionMode` for a mode that the agent doesn't have, or can't be told. Empty when it's told with its
+    // next prompt.
     virtual Result<std::string> changePermission(const AgentAddress& agent, std::string_view command,
                                                  std::string_view mode) const;
 
@@ -138,9 +143,12 @@ public:
 
     // ---- What the agent says (LineTranslator.h) ----
     virtual TranslationState newState() const;
-    virtual void beginTurn(TranslationState& state) const; // with a prompt
+    virtual Outcome beginTurn(TranslationState& state, std::string_view command) const; // with that prompt
     virtual Outcome translate(const json::Value& line, const LineContext& context, TranslationState& state,
                               Arena& arena, RecordList& records) const;
+
+    // Whether a line that failed may have lost its sense with what came before it, while the host wasn't listening.
+    virtual bool mayPassOver(Error error, const TranslationState& state) const;
 
     // The id of a request that waits for an answer and can get one; nullptr for all other lines.
     virtual const json::Value* requestId(const LineHead& line) const;

@@ -1,5 +1,6 @@
 #include "core/testing/RecordEvents.h"
 #include "core/testing/TestProjection.h"
+#include "host/provider/AgentProtocol.h"
 #include "host/provider/testing/TranslatedSession.h"
 
 #include <filesystem>
@@ -7,14 +8,17 @@
 
 // What agents wrote, and what it has to become: the files in testing/conversations. Behind "< " stands the agent's
 // line, under it what the translator makes of it (nothing, records, a refusal, an error's name), then a blank line.
-// Lines with "#" say what it's about, and behind "> " may stand what the host said. Each file is one session.
+// Lines with "#" say what it's about, and behind "> " stands what the host said: to Codex only the id of a prompt, for
+// its turns follow the host's. Each file is one session.
 namespace korvo::host {
 namespace {
 
 testing::TranslatedSession sessionNamed(const std::string& name)
 {
-    const bool isAcp = name.starts_with("acp");
-    testing::TranslatedSession session(isAcp ? TranslationState(AcpState()) : TranslationState(claude::StreamState()));
+    const AgentKind kind = name.starts_with("acp")     ? AgentKind::Acp
+                           : name.starts_with("codex") ? AgentKind::Codex
+                                                       : AgentKind::Claude;
+    testing::TranslatedSession session(protocolOf(kind).newState());
     if (name.contains("newer"))
         session.screen();
     return session;
@@ -38,6 +42,8 @@ TEST(Conversations, BecomeRecords)
         testing::TranslatedSession session = sessionNamed(name);
         std::ifstream conversation(entry.path());
         for (std::string line; std::getline(conversation, line);) {
+            if (line.starts_with("> ") && name.starts_with("codex"))
+                session.prompt(line.substr(2));
             if (!line.starts_with("< "))
                 continue;
             ++lines;

@@ -83,7 +83,7 @@ try {
     const Outcome outcome = agentOf(state).translate(parsed, context, next, arena, records);
     if (outcome) {
         state = next;
-        return Translation{records.records(), {}};
+        return Translation{records.records(), records.reply};
     }
     if (outcome.error() == Error::OutOfMemory)
         return outcome.error();

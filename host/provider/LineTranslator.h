@@ -2,6 +2,7 @@
 
 #include "host/provider/Translation.h"
 #include "host/provider/claude/StreamState.h"
+#include "host/provider/codex/State.h"
 
 // The one way from a line of an agent's output to records.
 //
@@ -15,7 +16,7 @@ struct AcpState { // nothing is remembered: ids and records hold all that links 
 };
 
 // In the order of `AgentKind`.
-using TranslationState = std::variant<claude::StreamState, AcpState>;
+using TranslationState = std::variant<claude::StreamState, AcpState, codex::State>;
 
 // The alternative of `state` says which agent wrote the line. A request that can't be served comes back as its refusal,
 // and that is no failure. Values that are nested too deep are cut as in a long line. Otherwise an error ends that agent:

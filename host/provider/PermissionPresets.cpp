@@ -34,25 +34,6 @@ constexpr auto planRules = askAnd({{"edit", "*", "deny"}, {"edit", ".opencode/pl
 constexpr auto acceptEditsRules = askAnd({{"edit", "*", "allow"}});
 constexpr std::array<Rule, 1> allowRules{{{"*", "*", "allow"}}};
 
-struct CodexPreset {
-    std::string_view approvalPolicy;
-    std::string_view sandbox; // as Codex writes it
-    std::string_view reviewer;
-};
-
-CodexPreset codexPreset(std::string_view mode)
-{
-    if (mode == "auto-review")
-        return {"on-request", "workspaceWrite", "auto_review"};
-    const std::size_t colon = mode.find(':');
-    const std::string_view sandbox = mode.substr(colon + 1);
-    return {mode.substr(0, colon),
-            sandbox == "read-only"         ? "readOnly"
-            : sandbox == "workspace-write" ? "workspaceWrite"
-                                           : "dangerFullAccess",
-            "user"};
-}
-
 bool isRule(const json::Value& written, const Rule& rule)
 {
     const auto is = [&](std::string_view name, std::string_view text) {
@@ -89,12 +70,25 @@ std::optional<std::string_view> openCodePresetForRules(const json::Value& rules)
     return std::nullopt;
 }
 
+CodexPreset codexPreset(std::string_view mode)
+{
+    if (mode == "auto-review")
+        return {"on-request", "workspace-write", "workspaceWrite", "auto_review"};
+    const std::size_t colon = mode.find(':');
+    const std::string_view sandbox = mode.substr(colon + 1);
+    return {mode.substr(0, colon), sandbox,
+            sandbox == "read-only"         ? "readOnly"
+            : sandbox == "workspace-write" ? "workspaceWrite"
+                                           : "dangerFullAccess",
+            "user"};
+}
+
 std::optional<std::string_view> codexPresetFor(std::string_view approvalPolicy, std::string_view sandbox,
                                                std::string_view reviewer)
 {
     for (const PermissionMode& mode : permissionModes(ProviderKind::Codex)) {
         const CodexPreset preset = codexPreset(mode.id);
-        if (preset.approvalPolicy == approvalPolicy && preset.sandbox == sandbox && preset.reviewer == reviewer)
+        if (preset.approvalPolicy == approvalPolicy && preset.sandboxType == sandbox && preset.reviewer == reviewer)
             return mode.id;
     }
     return std::nullopt;

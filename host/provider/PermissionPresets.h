@@ -13,7 +13,14 @@ std::optional<std::string_view> normalizeClaudeMode(std::string_view mode); // "
 std::span<const OpenCodePermissionRule> openCodeRules(std::string_view mode);
 std::optional<std::string_view> openCodePresetForRules(const json::Value& rules);
 
-// Sandboxes as Codex writes them: "readOnly", "workspaceWrite", "dangerFullAccess".
+// What a mode of Codex is made of. `mode` is one of its modes.
+struct CodexPreset {
+    std::string_view approvalPolicy;
+    std::string_view sandbox;     // as a thread is begun with: "workspace-write"
+    std::string_view sandboxType; // as Codex tells it: "workspaceWrite"
+    std::string_view reviewer;
+};
+CodexPreset codexPreset(std::string_view mode);
 std::optional<std::string_view> codexPresetFor(std::string_view approvalPolicy, std::string_view sandbox,
                                                std::string_view reviewer);
 

@@ -7,6 +7,8 @@
 namespace korvo::host {
 namespace {
 
+constexpr std::string_view zero("\0", 1);
+
 bool nestsDeeperThan(const json::Value& value, std::size_t levels)
 {
     if (!value.isArray() && !value.isObject())
@@ -19,6 +21,16 @@ bool nestsDeeperThan(const json::Value& value, std::size_t levels)
 }
 
 } // namespace
+
+std::string threadKey(std::string_view thread)
+{
+    return fmt::format("{0}thread{0}{1}", zero, thread);
+}
+
+std::string threadTurnKey(std::string_view thread, std::string_view turn)
+{
+    return fmt::format("{0}turn{0}{1}{0}{2}", zero, thread, turn);
+}
 
 Outcome RecordList::add(const ProviderRecord& record)
 {

@@ -45,7 +45,7 @@ Result<std::optional<std::string_view>> effectivePermissionMode(Store& store, co
         return std::nullopt;
     if (!stored->inherited && !asked)
         return Error::PermissionProvenanceUnknown;
-    return stored->mode;
+    return stored->phase == PermissionPhase::NextTurn ? stored->requested : stored->mode;
 }
 
 } // namespace korvo::host

@@ -1,6 +1,7 @@
 #include "tests/testing/ProviderApi.h"
 
 #include "base/JsonWriter.h"
+#include "tests/testing/ResponseEvents.h"
 
 #include <algorithm>
 #include <arpa/inet.h>
@@ -138,7 +139,8 @@ void send(int socket, std::string_view bytes)
 
 } // namespace
 
-ProviderApi::ProviderApi() : listener_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
+ProviderApi::ProviderApi(Dialect dialect)
+    : dialect_(dialect), listener_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
 {
     sockaddr_in address{};
     address.sin_family = AF_INET;
@@ -174,6 +176,8 @@ std::string ProviderApi::address() const
 void ProviderApi::answerTo(std::string_view beginning, const std::vector<Block>& blocks)
 {
     const int message = ++messages_;
+    if (dialect_ == Dialect::Responses)
+        return give({.bytes = fmt::format("{}{}{}", streamHead, chunk(responseEvents(blocks, message)), chunk(""))});
     std::string events = beginMessage(message);
     for (std::size_t index = 0; index < blocks.size(); ++index)
         events += wholeBlock(index, blocks[index], message);
@@ -185,11 +189,16 @@ void ProviderApi::answerTo(std::string_view beginning, const std::vector<Block>&
 void ProviderApi::beginAnswer(const std::vector<Block>& blocks)
 {
     const int message = ++messages_;
-    std::string events = beginMessage(message);
-    const std::size_t last = blocks.size() - 1;
-    for (std::size_t index = 0; index < last; ++index)
-        events += wholeBlock(index, blocks[index], message);
-    events += beginBlock(last, blocks[last], message) + piece(last, blocks[last], blocks[last].words);
+    std::string events;
+    if (dialect_ == Dialect::Responses) {
+        events = responseEvents(blocks, message, false);
+    } else {
+        events = beginMessage(message);
+        const std::size_t last = blocks.size() - 1;
+        for (std::size_t index = 0; index < last; ++index)
+            events += wholeBlock(index, blocks[index], message);
+        events += beginBlock(last, blocks[last], message) + piece(last, blocks[last], blocks[last].words);
+    }
     give({.bytes = fmt::format("{}{}", streamHead, chunk(events)), .staysOpen = true});
 }
 
@@ -255,7 +264,8 @@ void ProviderApi::listen()
 void ProviderApi::serve(int socket)
 {
     const std::string request = readRequest(socket);
-    if (request.starts_with("POST /v1/messages?") || request.starts_with("POST /v1/messages ")) {
+    const std::string_view path = std::string_view(request).substr(0, request.find_first_of("? ", 5));
+    if (path == "POST /v1/messages" || path == "POST /v1/responses") {
         const auto answer = nextAnswer(request.substr(request.find("\r\n\r\n") + 4));
         if (!answer)
             return;

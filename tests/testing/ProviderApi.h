@@ -12,7 +12,7 @@
 
 namespace korvo::testing {
 
-// A small stand-in of the API that Claude Code asks for answers, on a port of this computer. Each question gets the
+// A small stand-in of the API that an agent program asks for answers, on a port of this computer. Each question gets the
 // next answer that the test has given, and waits when there is none yet.
 class ProviderApi {
 public:
@@ -27,7 +27,9 @@ public:
     static Block uses(std::string_view tool, std::string_view input) { return {Block::tool, input, tool}; }
     static Block has(std::string_view block) { return {Block::other, block, {}}; }
 
-    ProviderApi();
+    // Claude Code asks for messages, Codex for responses.
+    enum class Dialect { Messages, Responses };
+    explicit ProviderApi(Dialect dialect = Dialect::Messages);
     ~ProviderApi();
 
     std::string address() const; // "http://127.0.0.1:…"
@@ -60,6 +62,7 @@ private:
     void serve(int socket);
     std::optional<Answer> nextAnswer(std::string question);
 
+    const Dialect dialect_;
     FileDescriptor listener_;
     std::mutex mutex_;
     std::condition_variable changed_;

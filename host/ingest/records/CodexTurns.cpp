@@ -21,13 +21,6 @@ constexpr Sql completeIdentity =
 constexpr Sql insertIdentity =
     "INSERT INTO codex_turns(session,incarnation,provider_turn,command,started) VALUES(?,?,?,?,?)";
 
-constexpr std::string_view zero("\0", 1);
-
-std::string turnLookupKey(std::string_view thread, std::string_view turn)
-{
-    return fmt::format("{0}turn{0}{1}{0}{2}", zero, thread, turn);
-}
-
 struct Identity {
     std::string key;
     std::string_view owner; // the command, tool or thread that it belongs to
@@ -40,7 +33,7 @@ Result<std::optional<Identity>> identityOf(const ProviderRecord& record)
     const bool isTurn = protocolOf(record.provider).namesItsTurns && record.kind == ProviderRecordKind::Turn;
     const bool isOfSubAgent = record.kind == ProviderRecordKind::Status && record.nativeThread;
     if (isOfSubAgent && record.name == "subAgentThread")
-        return Identity{.key = fmt::format("{0}thread{0}{1}", zero, *record.nativeThread),
+        return Identity{.key = threadKey(*record.nativeThread),
                         .owner = record.parentToolId.value_or(*record.nativeThread),
                         .opens = true,
                         .isThread = true};
@@ -53,7 +46,7 @@ Result<std::optional<Identity>> identityOf(const ProviderRecord& record)
         return Identity{.key = std::string(*record.eventId),
                         .owner = *record.turnId,
                         .opens = record.name == "turn/started"};
-    return Identity{.key = turnLookupKey(*record.nativeThread, *record.eventId),
+    return Identity{.key = threadTurnKey(*record.nativeThread, *record.eventId),
                     .owner = *record.nativeThread,
                     .opens = record.text == "started"};
 }

@@ -1,57 +1,11 @@
 #include "host/ingest/state/TranslationStates.h"
 
-#include "base/JsonRecord.h"
+#include "host/ingest/state/CodexStates.h"
 
 namespace korvo::host {
 namespace {
 
 constexpr std::size_t longestState = 1'114'112;
-
-// Fixed bytes stand in the stored text as numbers, one each, whatever they say.
-template <std::size_t size>
-struct StoredBytes {
-    std::array<char, size> bytes{};
-};
-
-template <std::size_t size>
-Outcome readJson(const json::Input& input, StoredBytes<size>& into)
-{
-    json::Input asBytes = input;
-    asBytes.accept = input.accept | Accept::BytesAsText;
-    return json::readJson(asBytes, into.bytes);
-}
-
-template <std::size_t size>
-void writeJson(json::Writer& writer, const StoredBytes<size>& stored)
-{
-    writer.beginArray();
-    for (const char byte : stored.bytes)
-        writer.value(static_cast<Byte>(byte));
-    writer.endArray();
-}
-
-// Its whole room, and how much of that is text.
-template <std::size_t capacity>
-struct StoredText {
-    StoredBytes<capacity> bytes;
-    std::uint16_t length = 0;
-
-    StoredText() = default;
-    explicit StoredText(const InlineText<capacity>& text) : length(static_cast<std::uint16_t>(text.view().size()))
-    {
-        std::ranges::copy(text.view(), bytes.bytes.begin());
-    }
-
-    InlineText<capacity> text() const
-    {
-        return InlineText<capacity>({bytes.bytes.data(), std::min<std::size_t>(length, capacity)});
-    }
-};
-
-constexpr auto members(Record<StoredText<256>>)
-{
-    return record(optional("bytes", &StoredText<256>::bytes), optional("len", &StoredText<256>::length));
-}
 
 struct StoredBlock {
     claude::BlockType kind = claude::BlockType::Text;
@@ -140,12 +94,14 @@ constexpr auto members(Record<Nothing>)
 struct StoredState {
     std::optional<StoredStream> claude;
     std::optional<Nothing> acp;
+    std::optional<StoredCodex> codex;
 };
 
 constexpr auto members(Record<StoredState>)
 {
     return record(optional("claude", &StoredState::claude, omittedWhenAbsent),
-                  optional("acp", &StoredState::acp, omittedWhenAbsent));
+                  optional("acp", &StoredState::acp, omittedWhenAbsent),
+                  optional("codex", &StoredState::codex, omittedWhenAbsent));
 }
 
 } // namespace
@@ -155,6 +111,8 @@ SecretBytes encodeTranslationState(const TranslationState& state)
     StoredState stored;
     if (const auto* stream = std::get_if<claude::StreamState>(&state))
         stored.claude = storedForm(*stream);
+    else if (const auto* codex = std::get_if<codex::State>(&state))
+        stored.codex = storedForm(*codex);
     else
         stored.acp = Nothing();
     std::string text = json::toText(stored, {.nullWhenAbsent = true}).value();
@@ -169,10 +127,13 @@ Result<TranslationState> decodeTranslationState(std::string_view text)
     const auto stored =
         json::read<StoredState>(text, arena,
                                 {.accept = Accept::EnumerationNumbers | Accept::NumbersAsText | Accept::BytesAsText});
-    if (text.size() > longestState || !stored || stored->claude.has_value() == stored->acp.has_value())
+    if (text.size() > longestState || !stored ||
+        stored->claude.has_value() + stored->acp.has_value() + stored->codex.has_value() != 1)
         return Error::CorruptStorage;
     if (stored->claude)
         return streamState(*stored->claude);
+    if (stored->codex)
+        return TRY(codexState(*stored->codex));
     return AcpState();
 }
 

@@ -29,10 +29,27 @@ claude::StreamState midTool()
     return state;
 }
 
+codex::State midTurn()
+{
+    using codex::ShortId;
+    codex::State state{.prompts = 18, .tick = 7, .spawning = {}};
+    state.own = {.stage = codex::TurnStage::Active, .command = ShortId("c-18"), .turn = ShortId("t-18")};
+    state.own.started.fill('\xfe');
+    for (int turn = 2; turn < 18; ++turn) // the ring has come round once
+        state.own.ended.push_back({.turn = ShortId(fmt::format("t-{}", turn))});
+    state.agents = {{.thread = ShortId("h1"), .tool = ShortId("call"), .turn = ShortId("x"), .root = 9, .prompt = 18},
+                    {.thread = ShortId("h2"), .tool = ShortId("h2"), .ended = {0, 3, 5}, .seen = 7, .isHidden = true}};
+    state.cursor = 2;
+    state.foreign = {ShortId("f")};
+    state.unknown = {1, UINT64_MAX};
+    return state;
+}
+
 TEST(TranslationStates, ComeBackAsTheyWere)
 {
     for (const TranslationState& state : {TranslationState(midTool()), TranslationState(claude::StreamState()),
-                                          TranslationState(AcpState())})
+                                          TranslationState(AcpState()), TranslationState(codex::State()),
+                                          TranslationState(midTurn())})
         EXPECT_EQ(decodeTranslationState(textOf(state)).value(), state);
 }
 
@@ -49,12 +66,13 @@ TEST(TranslationStates, HaveAFixedForm)
 TEST(TranslationStates, AreReadAsEarlierHostsWroteThem)
 {
     EXPECT_EQ(decodeTranslationState(R"({"claude":{}})").value(), TranslationState(claude::StreamState()));
+    EXPECT_EQ(decodeTranslationState(R"({"codex":{}})").value(), TranslationState(codex::State()));
     EXPECT_EQ(decodeTranslationState(R"({"claude":{"phase":2,"next_index":"7"}})").value(),
               TranslationState(claude::StreamState{.phase = claude::StreamPhase::Block, .nextIndex = 7}));
     for (const std::string_view text :
          {""sv, "{}"sv, R"({"acp":null})"sv, R"({"acp":{"a":1}})"sv, R"({"acp":{},"claude":{}})"sv,
-          R"({"codex":{}})"sv, R"({"claude":{"phase":3}})"sv, R"({"claude":{"next_index":4294967296}})"sv,
-          R"({"claude":{"failure_notice":{}}})"sv, R"({"acp":{}} 1)"sv,
+          R"({"codex":{"owned":{"retired_next":16}}})"sv, R"({"claude":{"phase":3}})"sv,
+          R"({"claude":{"next_index":4294967296}})"sv, R"({"claude":{"failure_notice":{}}})"sv, R"({"acp":{}} 1)"sv,
           R"({"claude":{"block":{"key":"short"}}})"sv})
         EXPECT_EQ(decodeTranslationState(text).error(), Error::CorruptStorage) << text;
 }

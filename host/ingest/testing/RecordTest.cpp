@@ -12,9 +12,10 @@ void RecordTest::start(AgentKind agent, Byte number)
     session = addSession(number, nameOf(agent));
     store->execute("INSERT INTO provider_sessions(session) VALUES(?)", session.session.text()).value();
     slot = {.target = session, .provider = *valueNamed<ProviderKind>(nameOf(agent)), .agent = AgentState()};
-    runtime = {.kind = agent, .project = "/home/me/project", .conversation = "s1"};
-    if (agent == AgentKind::Acp)
-        runtime.translation = AcpState();
+    runtime = {.kind = agent,
+               .project = "/home/me/project",
+               .conversation = "s1",
+               .translation = protocolOf(agent).newState()};
 }
 
 void RecordTest::beginTurn(std::string_view command)

@@ -1,5 +1,6 @@
 #include "host/live/delivery/CommitInput.h"
 
+#include "host/ingest/requests/RequestJournal.h"
 #include "host/live/LiveSession.h"
 #include "host/live/delivery/TimedStage.h"
 #include "host/live/delivery/TurnBegin.h"
@@ -18,10 +19,14 @@ Outcome commitInput(const LiveServices& services, LiveSession& session, NewInput
 
     session.delivery = std::make_unique<InputDelivery>(std::move(input.delivery));
     InputDelivery& delivery = *session.delivery;
+    // The line itself is on its way by then.
+    const std::string requests = session.runtime.protocol().answersOnce ? delivery.line : std::string();
+
     const auto turn = std::make_shared<std::optional<BegunTurn>>();
     Prompt prompt{.command = delivery.command, .line = std::exchange(delivery.line, {}), .kind = input.kind};
     prompt.record = [&, turn](Store& store, Reservation& reservation) -> Outcome {
         TRY(input.record(store));
+        TRY(journalRequests(store, session.slot.target, session.runtime.kind, requests));
         if (!delivery.beginsTurn)
             return {};
         Arena arena;

@@ -86,6 +86,8 @@ public:
             TRY(undo());
         if (hasArrived() || hasFailed()) // else nobody knows where the text is
             TRY(forgetMessageText(store_, delivery_.command));
+        if (delivery_.beginsTurn && hasArrived())
+            TRY(applySwitch());
         if (delivery_.request)
             TRY(settleRequest(*delivery_.request));
         if (delivery_.op == Method::SessionMessage || isStart(delivery_.op))
@@ -132,6 +134,19 @@ private:
             return {};
         permission->phase = PermissionPhase::Refused;
         permission->reason = switchLost;
+        return writeAgentPermission(store_, session, *permission);
+    }
+
+    // A new mode that was to go along with the prompt.
+    Outcome applySwitch()
+    {
+        const SessionId& session = session_.slot.target.session;
+        auto permission = TRY(readAgentPermission(store_, session, arena_));
+        if (!permission || permission->phase != PermissionPhase::NextTurn)
+            return {};
+        permission->phase = PermissionPhase::Applied;
+        permission->mode = std::exchange(permission->requested, std::nullopt);
+        permission->command.reset();
         return writeAgentPermission(store_, session, *permission);
     }
 
@@ -265,6 +280,8 @@ public:
         publishUpdate(services_, session_, std::move(update_));
         if (!settled->settingChange.empty() && settled->state == CommandState::Dispatched)
             session_.settingAnsweredBy = services_.loop.now() + inputPatience;
+        if (settled->waitsForPrompt)
+            session_.runtime.permission = settled->permission;
         if (settled->command == session_.startCommand)
             session_.firstPrompt.clear();
         if (settled->state == CommandState::Partial) // half a line stands before whatever comes next

@@ -53,7 +53,9 @@ void pushInputDelivery(const LiveServices& services, LiveSession& session, std::
     InputDelivery& delivery = *session.delivery;
     if (!delivery.after || delivery.isDone()) // its commit is in doubt, or all is done
         return;
-    if (!canArrive(session, now))
+    if (delivery.waitsForPrompt)
+        delivery.state = CommandState::Dispatched;
+    else if (!canArrive(session, now))
         giveUp(delivery);
     else if (delivery.written != 0 || mayBegin(services, session))
         (void)timeStage(services, Stage::write, [&] { return write(session.connection.get(), delivery); });

@@ -1,5 +1,6 @@
 #include "host/live/delivery/NewMessages.h"
 
+#include "host/ingest/requests/RequestJournal.h"
 #include "host/live/LiveSessions.h"
 #include "host/live/delivery/TurnBegin.h"
 #include "host/live/input/InputRecords.h"
@@ -25,6 +26,7 @@ public:
         if (session->delivery || isTurnOpen(*session)) // another command was quicker
             return Error::InputBusy;
         TRY(recordInput(services().store, command_, delivery_));
+        TRY(journalRequests(services().store, *command_.session, session->runtime.kind, delivery_.line));
         Arena arena;
         if (delivery_.beginsTurn)
             turn_ = TRY(beginProviderTurn(services(), *find(), command_.id, now, arena));

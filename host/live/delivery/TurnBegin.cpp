@@ -32,7 +32,7 @@ Result<BegunTurn> beginProviderTurn(const LiveServices& services, LiveSession& s
 {
     const core::SessionTarget& target = session.slot.target;
     BegunTurn turn{.translation = session.runtime.translation};
-    session.runtime.protocol().beginTurn(turn.translation);
+    TRY(session.runtime.protocol().beginTurn(turn.translation, command));
     if (turn.translation != session.runtime.translation)
         TRY(storeTranslation(services, target, turn.translation));
     TRY(services.store.execute(beginTurn, command, now.milliseconds, target.session.text()));

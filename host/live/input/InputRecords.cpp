@@ -29,7 +29,7 @@ Outcome recordPermissionSwitch(Store& store, const SessionId& session, const Inp
     Arena arena;
     AgentPermission permission = TRY(readAgentPermission(store, session, arena)).value_or(AgentPermission());
     permission.inherited = false; // from now on the session has a mode of its own
-    permission.phase = PermissionPhase::Awaiting;
+    permission.phase = delivery.waitsForPrompt ? PermissionPhase::NextTurn : PermissionPhase::Awaiting;
     permission.requested = delivery.permission;
     permission.command = delivery.command;
     permission.reason.reset();

@@ -95,6 +95,7 @@ Outcome prepareSwitch(const Call& call, const LiveSession& session, InputDeliver
     delivery.permission = *call.request.mode;
     delivery.line = TRY(session.runtime.protocol().changePermission(session.runtime.address(), delivery.command,
                                                                     delivery.permission));
+    delivery.waitsForPrompt = delivery.line.empty();
     return {};
 }
 

@@ -1,6 +1,8 @@
 #include "host/live/output/OutputPump.h"
 
 #include "database/Store.h"
+#include "host/ingest/records/StoredTurns.h"
+#include "host/ingest/requests/RequestJournal.h"
 #include "host/ingest/state/TranslationStates.h"
 #include "host/live/LiveServices.h"
 #include "host/live/LiveSession.h"
@@ -74,7 +76,8 @@ void OutputPump::pumpProviderOutput(std::span<SessionOutput> sessions)
 bool OutputPump::read(SessionOutput& turn, ProviderBatch& batch)
 {
     LiveSession& session = *turn.session;
-    turn.outcome = readProviderBatch(session, batch, services_.loop.now());
+    const StoredTurns turns(services_.store, session.slot.target);
+    turn.outcome = readProviderBatch(session, batch, &turns, services_.loop.now());
     if (!turn.outcome || batch.isEmpty())
         return false;
     if (batch.failure) {
@@ -163,6 +166,7 @@ Result<ProviderUpdate> OutputPump::storeBatch(ProviderBatch& batch, Moment now)
     if (TRY(services_.store.execute(writeCheckpoint, target.session.text(), target.incarnation.text(),
                                     unlessEmpty(state), checkpoint.position, unlessEmpty(begun))) != 1)
         return Error::CorruptStorage;
+    TRY(journalRequests(services_.store, target, session.runtime.kind, batch.opening.line));
     if (batch.records.empty() && batch.replies.empty())
         return ProviderUpdate();
     return enterProviderIngestion(services_.ingestion, session.ingested(),

@@ -38,7 +38,10 @@ Outcome continueOpening(const LiveSession& session, std::span<const ProviderReco
 
 class BatchReader {
 public:
-    BatchReader(LiveSession& session, ProviderBatch& batch) : session_(session), batch_(batch) {}
+    BatchReader(LiveSession& session, ProviderBatch& batch, const TurnLookup* turns)
+        : session_(session), batch_(batch), turns_(turns)
+    {
+    }
 
     Outcome read()
     {
@@ -99,16 +102,21 @@ private:
     Result<Translation> translate(const Line& line, TranslationState& state)
     {
         const LineContext context{.nativeSession = session_.runtime.conversation,
-                                  .screening = session_.slot.agent->unqualified};
+                                  .screening = session_.slot.agent->unqualified,
+                                  .turns = turns_};
         if (line.isLost)
             return tellLostLine();
         if (line.tooLong)
             return translateLongLine(*line.tooLong, context, state, batch_.arena);
         const std::string_view text = trimmed(line.text);
         auto translation = translateProviderLine(text, context, state, batch_.arena);
-        if (translation || !isLostInStream(translation.error()))
-            return translation;
         // Nobody knows what the agent said while no daemon listened, so its stream may begin anywhere.
+        if (translation || session_.slot.agent->tracker.phase != TurnPhase::Uncertain)
+            return translation;
+        if (session_.runtime.protocol().mayPassOver(translation.error(), state))
+            return Translation();
+        if (!isLostInStream(translation.error()))
+            return translation;
         TranslationState fresh = session_.runtime.protocol().newState();
         translation = translateProviderLine(text, context, fresh, batch_.arena);
         if (translation)
@@ -116,10 +124,9 @@ private:
         return translation;
     }
 
-    bool isLostInStream(Error error) const
+    static bool isLostInStream(Error error)
     {
-        return session_.slot.agent->tracker.phase == TurnPhase::Uncertain &&
-               (error == Error::InvalidProviderStreamOrder || error == Error::IncompleteProviderStream);
+        return error == Error::InvalidProviderStreamOrder || error == Error::IncompleteProviderStream;
     }
 
     Result<Translation> tellLostLine()
@@ -160,6 +167,7 @@ private:
 
     LiveSession& session_;
     ProviderBatch& batch_;
+    const TurnLookup* const turns_;
     bool isAlone_ = false; // a line of which the socket didn't hold all shares its batch with none
 };
 
@@ -178,12 +186,12 @@ void ProviderBatch::begin(LiveSession& next)
     arena.reset();
 }
 
-Outcome readProviderBatch(LiveSession& session, ProviderBatch& batch, std::int64_t now)
+Outcome readProviderBatch(LiveSession& session, ProviderBatch& batch, const TurnLookup* turns, std::int64_t now)
 {
     batch.begin(session);
     AgentOutputReader& reader = *session.output;
     reader.look(session.connection.get(), batch.seen);
-    TRY(BatchReader(session, batch).read());
+    TRY(BatchReader(session, batch, turns).read());
     if (batch.isEmpty() && reader.takesPiece(batch.seen, now)) {
         batch.isPiece = true;
         batch.size = batch.seen.size();

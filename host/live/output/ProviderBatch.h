@@ -30,8 +30,8 @@ struct ProviderBatch {
 };
 
 // Reads what lies on the session's socket; nothing is taken, and nothing else changes. Empty when there is no whole line
-// yet. The lines before one that fails make a batch of their own. Only storage trouble is an error. `now` is monotonic,
-// in nanoseconds.
-Outcome readProviderBatch(LiveSession& session, ProviderBatch& batch, std::int64_t now);
+// yet. The lines before one that fails make a batch of their own. Only storage trouble is an error. `turns` is for agents
+// that name theirs, `now` is monotonic, in nanoseconds.
+Outcome readProviderBatch(LiveSession& session, ProviderBatch& batch, const TurnLookup* turns, std::int64_t now);
 
 } // namespace korvo::host

@@ -27,7 +27,7 @@ TEST(ProviderBatch, HoldsAnyNumberOfBlankLines)
     ASSERT_EQ(::write(agent.get(), said.data(), said.size()), std::ssize(said));
 
     ProviderBatch batch;
-    ASSERT_TRUE(readProviderBatch(session, batch, 0));
+    ASSERT_TRUE(readProviderBatch(session, batch, nullptr, 0));
     EXPECT_EQ(batch.size, 3000u);
     EXPECT_TRUE(batch.records.empty());
 }

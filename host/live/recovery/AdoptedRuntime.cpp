@@ -84,7 +84,8 @@ private:
     {
         const auto provider = valueNamed<ProviderKind>(row.columnText(0));
         const auto agent = valueNamed<AgentKind>(row.columnText(0));
-        if (!provider || !agent || !protocolOf(*agent).isServed || row.columnInteger(2) < 0 || row.columnText(3).size() > longestConversation)
+        if (!provider || !agent || !protocolOf(*agent).isServed || row.columnInteger(2) < 0 ||
+            row.columnText(3).size() > longestConversation)
             return Error::CorruptStorage;
         SessionSlot& slot = session_->slot;
         slot.target = target_;
@@ -139,6 +140,8 @@ private:
         if (mode && (mode->empty() || mode->size() > longestName))
             return Error::UnsupportedPermissionMode;
         session_->runtime.permission = mode.value_or("");
+        if (settings)
+            session_->runtime.settings = KeptSettings(*settings);
         return {};
     }
 

@@ -79,7 +79,10 @@ Outcome readPrompt(const HostRequest& request, LaunchOrder& order, ErrorDetail& 
         return Error::EmptyInput;
     const std::string_view conversation = order.conversation.empty() ? "new" : std::string_view(order.conversation);
     const auto line = protocolOf(order.provider)
-                          .prompt({.conversation = conversation, .project = order.project},
+                          .prompt({.conversation = conversation,
+                                   .project = order.project,
+                                   .permission = order.permission ? std::string_view(*order.permission) : "",
+                                   .settings = order.settings ? order.settings->view() : ProviderSettings()},
                                   {.command = order.command, .text = *request.data});
     const std::size_t size = line ? line->size() : request.data->size();
     if (size > longestInput) {
@@ -207,11 +210,12 @@ Outcome checkGoesOn(Call& call, const EndedSession& ended)
 {
     TRY(checkServed(ended.provider, call.detail));
     const ProviderKind wanted = call.request.resumeProvider.value_or(ended.provider);
-    if (ProviderKind culprit{}; !checkProviderSwitch(ended.provider, wanted, culprit)) {
+    ProviderKind culprit = wanted;
+    // Of those that could take over from each other, none does yet.
+    if (!checkProviderSwitch(ended.provider, wanted, culprit) || wanted != ended.provider) {
         call.detail.kind = std::string(nameOf(culprit));
         return Error::ResumeNotSupported;
     }
-    TRY(checkServed(wanted, call.detail)); // of two kinds that can take over from each other, one isn't yet
     if (ended.conversation.empty()) {
         call.detail.state = "missing_provider_thread";
         return Error::ResumeUnavailable;
@@ -263,18 +267,6 @@ Outcome readResume(Call& call, Store& store, const HostId& host, RandomSource& r
 }
 
 } // namespace
-
-KeptSettings::KeptSettings(const ProviderSettings& settings)
-    : model_(kept(settings.model)), effort_(kept(settings.effort)), providerId_(kept(settings.providerId)),
-      variant_(kept(settings.variant)), permission_(kept(settings.permission))
-{
-}
-
-ProviderSettings KeptSettings::view() const
-{
-    return {.model = model_, .effort = effort_, .providerId = providerId_, .variant = variant_,
-            .permission = permission_};
-}
 
 Result<LaunchOrder> readLaunchOrder(Call& call, const NewCommand& command, Store& store, const HostId& host,
                                     RandomSource& random)

@@ -2,6 +2,7 @@
 
 #include "core/SessionTarget.h"
 #include "core/protocol/SessionMembers.h"
+#include "host/provider/programs/ModelSettings.h"
 #include "host/provider/programs/Qualification.h"
 #include "host/request/Call.h"
 #include "host/request/CommandJournal.h"
@@ -10,19 +11,6 @@
 #include <vector>
 
 namespace korvo::host {
-
-// The settings of a request, for longer than that lives.
-class KeptSettings {
-public:
-    KeptSettings() = default;
-    explicit KeptSettings(const ProviderSettings& settings);
-
-    ProviderSettings view() const;
-
-private:
-    using Text = std::optional<std::string>;
-    Text model_, effort_, providerId_, variant_, permission_;
-};
 
 // All that starting a session takes of the request that asks for it, and of what an ended session was. The request may
 // be gone long before the agent runs.

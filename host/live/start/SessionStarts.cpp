@@ -1,8 +1,8 @@
 #include "host/live/start/SessionStarts.h"
 
 #include "core/protocol/HostRequest.h"
-#include "core/protocol/HostRequest.h"
 #include "database/Store.h"
+#include "host/ingest/requests/RequestJournal.h"
 #include "host/live/OwnLines.h"
 #include "host/live/output/StorageTrouble.h"
 #include "host/live/start/LaunchRows.h"
@@ -219,7 +219,9 @@ std::unique_ptr<LiveSession> SessionStarts::newSession(const Launch& launch, Spa
     session->startDeadline = live().clock.monotonicNanoseconds() + patience;
     session->startCommand = order.command;
     session->firstPrompt = order.prompt;
-    session->opening = {.resumes = order.endedRun.has_value(), .hostCommand = {}};
+    session->opening = {.resumes = order.endedRun.has_value(),
+                        .hostCommand = {},
+                        .skills = agentSkillsPath(services_.places)};
     if (services_.places.offersMcp)
         session->opening.hostCommand = services_.places.executable;
 
@@ -234,6 +236,7 @@ std::unique_ptr<LiveSession> SessionStarts::newSession(const Launch& launch, Spa
     session->runtime.project = launch.files.project;
     session->runtime.conversation = order.conversation;
     session->runtime.permission = order.permission.value_or("");
+    session->runtime.settings = order.settings.value_or(KeptSettings());
     session->runtime.translation = session->runtime.protocol().newState();
     if (isUnqualified) {
         session->runtime.version = launch.verdict->version;
@@ -298,6 +301,7 @@ Outcome SessionStarts::commit(Launch& launch, std::unique_ptr<LiveSession> sessi
                          .tokenDigest = variables.tokenDigest,
                          .token = variables.token()},
                         now));
+    TRY(journalRequests(live().store, launch.order.target, session->runtime.kind, greeting));
     TRY(change.commit());
     held.keep();
 

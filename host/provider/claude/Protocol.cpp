@@ -143,7 +143,11 @@ public:
     TranslationState newState() const override { return StreamState(); }
 
     // The limit that ended an earlier turn must not be taken for the reason of this one.
-    void beginTurn(TranslationState& state) const override { std::get<StreamState>(state).failureNotice.reset(); }
+    Outcome beginTurn(TranslationState& state, std::string_view) const override
+    {
+        std::get<StreamState>(state).failureNotice.reset();
+        return {};
+    }
 
     Outcome translate(const json::Value& line, const LineContext& context, TranslationState& state, Arena& arena,
                       RecordList& records) const override

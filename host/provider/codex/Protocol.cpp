@@ -1,18 +1,18 @@
 #include "host/provider/codex/Protocol.h"
 
+#include "host/process/Confinement.h"
 #include "host/provider/AgentLine.h"
 #include "host/provider/PermissionPresets.h"
 #include "host/provider/QuestionForm.h"
+#include "host/provider/Refusal.h"
 #include "host/provider/codex/Questions.h"
+#include "host/provider/codex/Requests.h"
+#include "host/provider/codex/Translator.h"
+#include "host/provider/codex/Turns.h"
+#include "host/provider/programs/Greetings.h"
 
 namespace korvo::host::codex {
 namespace {
-
-std::string_view textIn(const json::Value* object, std::string_view name)
-{
-    const json::Value* const member = object ? object->find(name) : nullptr;
-    return member ? member->string().value_or("") : std::string_view();
-}
 
 Result<std::string> decide(const JsonRpcId& id, bool allow)
 {
@@ -36,6 +36,76 @@ Result<std::span<const json::Member>> readAnswers(const json::Value& payload)
 class Protocol final : public AgentProtocol {
 public:
     using AgentProtocol::AgentProtocol;
+
+    Result<LaunchArguments> launchArguments(const HostPlaces& host, const AgentLaunch& launch) const override
+    {
+        LaunchArguments arguments{"app-server"};
+        std::ranges::move(codexMcpArguments(host), std::back_inserter(arguments));
+        std::ranges::copy(launch.ownArguments, std::back_inserter(arguments));
+        return arguments;
+    }
+
+    Result<std::string> greeting() const override { return codexInitializeRequest(initializeId); }
+
+    Outcome open(const Opening& opening, const AgentAddress& agent, RequestToAgent answered, const ProviderRecord&,
+                 OpeningStep& step) const override
+    {
+        if (answered == RequestToAgent::Initialize)
+            step.line = initializedNotice() + TRY(skillsRequest(opening.skills));
+        else if (answered == RequestToAgent::SkillsRoots)
+            step.line = TRY(threadRequest(agent, opening.resumes));
+        else
+            step.isComplete = true;
+        return {};
+    }
+
+    Result<std::string> prompt(const AgentAddress& agent, const PromptText& prompt) const override
+    {
+        return turnRequest(agent, prompt, false);
+    }
+
+    Result<std::string> dataPrompt(const AgentAddress& agent, const PromptText& prompt, RandomSource&) const override
+    {
+        return turnRequest(agent, prompt, true);
+    }
+
+    Result<std::string> interrupt(const AgentAddress& agent, std::string_view command) const override
+    {
+        return interruptRequests(agent, command);
+    }
+
+    Result<std::string> changePermission(const AgentAddress&, std::string_view, std::string_view) const override
+    {
+        return std::string();
+    }
+
+    TranslationState newState() const override { return State(); }
+
+    Outcome beginTurn(TranslationState& state, std::string_view command) const override
+    {
+        return beginOwnTurn(std::get<State>(state), command);
+    }
+
+    Outcome translate(const json::Value& line, const LineContext& context, TranslationState& state, Arena& arena,
+                      RecordList& records) const override
+    {
+        return translateLine(line, context, std::get<State>(state), arena, records);
+    }
+
+    // It may have begun the turn then, or ended it.
+    bool mayPassOver(Error error, const TranslationState& state) const override
+    {
+        return std::get<State>(state).own.stage == TurnStage::Pending &&
+               (error == Error::ProviderTurnMismatch || error == Error::NoActiveTurn);
+    }
+
+    const json::Value* requestId(const LineHead& line) const override { return jsonRpcRequestId(line); }
+
+    void writeRefusal(json::Writer& writer, const json::Value& requestId, Error reason,
+                      std::string_view text) const override
+    {
+        writeJsonRpcRefusal(writer, requestId, reason, text);
+    }
 
     Result<std::string> reply(std::string_view, std::string_view requestId, const RequestReply& reply) const override
     {
@@ -84,10 +154,11 @@ public:
     std::optional<ModeReport> reportedMode(const json::Value& data) const override
     {
         const json::Value* const policy = data.find("approvalPolicy");
-        if (!policy)
+        const json::Value* const sandbox = data.find("sandbox");
+        if (!policy || !sandbox || isSessionConfined()) // then the sandbox is the host's
             return std::nullopt;
-        return ModeReport{codexPresetFor(policy->string().value_or(""), textIn(data.find("sandbox"), "type"),
-                                         textIn(&data, "approvalsReviewer")),
+        return ModeReport{codexPresetFor(policy->string().value_or(""), textIn(*sandbox, "type"),
+                                         textIn(data, "approvalsReviewer")),
                           policy,
                           "Codex reports another policy than the one chosen (its managed settings may override it)."};
     }
@@ -95,6 +166,8 @@ public:
 
 constinit const Protocol codex{{.kind = AgentKind::Codex,
                                 .name = "Codex",
+                                .isServed = true,
+                                .isReviewed = true,
                                 .readsFilesItself = true,
                                 .namesItsTurns = true,
                                 .hasThreads = true,

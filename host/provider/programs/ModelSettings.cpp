@@ -38,6 +38,11 @@ bool isSupported(const ProviderSettings& settings, ProviderKind provider)
     }
 }
 
+std::optional<std::string> kept(std::optional<std::string_view> text)
+{
+    return text ? std::optional(std::string(*text)) : std::nullopt;
+}
+
 } // namespace
 
 Outcome checkProviderModelSettings(const ProviderSettings& settings, ProviderKind provider)
@@ -47,6 +52,18 @@ Outcome checkProviderModelSettings(const ProviderSettings& settings, ProviderKin
         if (text && !isName(*text))
             return Error::InvalidProviderSettings;
     return isSupported(settings, provider) ? Outcome() : Error::UnsupportedProviderSettings;
+}
+
+KeptSettings::KeptSettings(const ProviderSettings& settings)
+    : model_(kept(settings.model)), effort_(kept(settings.effort)), providerId_(kept(settings.providerId)),
+      variant_(kept(settings.variant)), permission_(kept(settings.permission))
+{
+}
+
+ProviderSettings KeptSettings::view() const
+{
+    return {.model = model_, .effort = effort_, .providerId = providerId_, .variant = variant_,
+            .permission = permission_};
 }
 
 } // namespace korvo::host

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/records/provider/RecordReader.h"
+#include "host/provider/AgentProtocol.h"
 #include "host/provider/LineTranslator.h"
 
 #include <gtest/gtest.h>
@@ -36,6 +37,8 @@ public:
         return told;
     }
 
+    void prompt(std::string_view command) { EXPECT_TRUE(protocolOf(AgentKind::Codex).beginTurn(state_, command)); }
+
     void screen() { context_.screening = true; }
 
     // The records of the last line as they would be stored, one a line.
@@ -43,15 +46,20 @@ public:
     const TranslationState& state() const { return state_; }
 
 private:
-    std::string shortText(const ProviderRecord& record)
+    std::string shortText(ProviderRecord record)
     {
         std::string text = json::toText(record).value();
         written_ += text + "\n";
         Arena arena;
         const auto read = core::readProviderRecord(text, arena);
         EXPECT_TRUE(read) << errorName(read.error()) << "\n" << text;
+        if (record.lifecycleDigest) { // is for the store alone
+            record.lifecycleDigest.reset();
+            text = json::toText(record).value();
+        }
         for (const std::string_view nothing :
-             {R"("version":1,)", R"("provider":"claude",)", R"("provider":"acp",)", R"("session_id":"s1",)",
+             {R"("version":1,)", R"("provider":"claude",)", R"("provider":"acp",)", R"("provider":"codex",)",
+              R"("session_id":"s1",)",
               R"("scope":"turn",)", R"("server_side":false,)", R"("mode":"complete",)", R"("mode":"complete")",
               R"(,"data":null)", R"("data":null,)", R"("data":null)"})
             if (const auto at = text.find(nothing); at != std::string::npos)
