@@ -1,6 +1,7 @@
 #include "app/thread/Thread.h"
 
 #include "app/thread/Days.h"
+#include "localization/texts/session.h"
 
 #include <algorithm>
 
@@ -84,6 +85,16 @@ public:
         starts_.push_back(place);
     }
 
+    // An agent's words, of which only the new ones are read again.
+    content::Reply replyOf(const Item& item, bool isGrowing) const
+    {
+        const auto row = known_.find(item.id);
+        const content::Reply before = row != known_.end() ? row->second->reply : content::Reply();
+        if (!isGrowing)
+            return before.markdown() == item.text && !before.isBeingWritten() ? before : content::Reply::read(item.text);
+        return before.markdown() == item.text ? before : before.grown(item.text);
+    }
+
     content::Steps stepsBefore(const std::string& id) const
     {
         const auto row = known_.find(id);
@@ -141,6 +152,30 @@ private:
 constexpr std::size_t nothing = std::numeric_limits<std::size_t>::max();
 
 } // namespace
+
+std::string ThreadRow::time() const
+{
+    return item->admittedAt ? days::time(*item->admittedAt) : "";
+}
+
+std::string ThreadRow::asked() const
+{
+    std::string all;
+    for (const content::StepInput& input : content::inputsOf(*item))
+        all += (all.empty() ? "" : "\n") + (input.name == "command" ? input.value : input.name + ": " + input.value);
+    return all.empty() ? item->command : all;
+}
+
+std::string ThreadRow::ending() const
+{
+    if (!item->outcome)
+        return texts::requestOver();
+    switch (*item->outcome) {
+    case RequestOutcome::Approved: return texts::allowed();
+    case RequestOutcome::Denied: return texts::denied();
+    default: return item->answer.empty() ? texts::answered() : item->answer;
+    }
+}
 
 void Thread::show(const ConversationSnapshot& snapshot, std::int64_t now)
 {
@@ -262,11 +297,11 @@ void Thread::fold(std::size_t from, std::int64_t now)
                 continue;
             folding.closeSteps(false);
             const bool isYours = item->role == MessageRole::User;
-            folding.add({.id = item->id,
-                         .kind = isYours ? Kind::You : Kind::Agent,
-                         .item = item,
-                         .isLive = !isYours && item->isGrowing && item == *newest},
-                        place);
+            ThreadRow row{.id = item->id, .kind = isYours ? Kind::You : Kind::Agent, .item = item};
+            row.isLive = !isYours && item->isGrowing && item == *newest;
+            if (!isYours)
+                row.reply = folding.replyOf(*item, row.isLive);
+            folding.add(std::move(row), place);
         } else if (item->kind == Item::Kind::Turn || item->kind == Item::Kind::Status) {
             folding.closeSteps(false);
             if (isWorthTelling(*item))

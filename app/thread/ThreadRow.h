@@ -2,7 +2,8 @@
 
 #include "client/conversation/ConversationSnapshot.h"
 #include "client/observe/Property.h"
-#include "content/steps/Step.h"
+#include "content/reply/Reply.h"
+#include "content/steps/WorkTally.h"
 
 namespace korvo {
 
@@ -16,17 +17,38 @@ struct ThreadRow {
     Gap gap{};
     std::string day;            // the line above it that says when: "Today · 14:05"
     ConversationItemPointer item; // what it shows; of work the first step
-    content::Steps steps;       // of work; of a request the step that was asked for, once there is one
+    content::Reply reply;         // an agent's words
+    content::Steps steps;         // of work; of a request the step that was asked for, once there is one
     bool isLive = false;        // it goes on: steps are being taken, a reply is being written
     bool endsRun = false;       // the last thing that an agent said or asked before somebody else
     std::optional<std::int64_t> startedAt, endedAt; // of its turn
 
     const std::string& text() const { return item->text; }
+    std::string work() const { return content::tallyOf(steps).line(); } // "**Read** 4 files · **ran** 2 commands"
+    std::int64_t added() const { return content::tallyOf(steps).added; }
+    std::int64_t removed() const { return content::tallyOf(steps).removed; }
+    bool hasOnlyThoughts() const { return content::tallyOf(steps).hasOnlyThoughts(); }
+    std::string time() const; // when it was said: "14:05"
+    double workingSince() const { return static_cast<double>(startedAt.value_or(0)); }
+    double workedUntil() const { return static_cast<double>(endedAt.value_or(0)); }
+
+    // Of what the agent asks.
+    bool isPending() const { return item->isPending; }
+    bool isApproval() const { return item->kind == ConversationItem::Kind::Approval; }
+    bool canApprove() const { return item->canApprove.value_or(false); }
+    const std::string& tool() const { return item->name; }
+    std::string asked() const;   // all that the tool would get, so that nobody allows what they haven't seen
+    const std::string& warning() const { return item->riskReason; }
+    std::string ending() const;  // what became of it
 
     bool operator==(const ThreadRow&) const = default;
 
     using Shown = Members<&ThreadRow::id, &ThreadRow::kind, &ThreadRow::gap, &ThreadRow::day, &ThreadRow::isLive,
-                          &ThreadRow::endsRun, &ThreadRow::text>;
+                          &ThreadRow::endsRun, &ThreadRow::text, &ThreadRow::reply, &ThreadRow::steps, &ThreadRow::work,
+                          &ThreadRow::added, &ThreadRow::removed, &ThreadRow::hasOnlyThoughts, &ThreadRow::time,
+                          &ThreadRow::workingSince, &ThreadRow::workedUntil, &ThreadRow::isPending, &ThreadRow::isApproval,
+                          &ThreadRow::canApprove, &ThreadRow::tool, &ThreadRow::asked, &ThreadRow::warning,
+                          &ThreadRow::ending>;
 };
 
 using ThreadRowPointer = std::shared_ptr<const ThreadRow>;

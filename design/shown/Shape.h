@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/RecordNames.h"
 #include "client/observe/Property.h"
 
 #include <QtCore/QAbstractItemModel>

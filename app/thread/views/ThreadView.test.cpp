@@ -1,6 +1,6 @@
 #include "app/thread/views/ThreadView.h"
 
-#include "app/thread/Thread.h"
+#include "app/thread/views/ShownThread.h"
 #include "design/shown/testing/ViewTest.h"
 
 #include <QtQml/QQmlComponent>

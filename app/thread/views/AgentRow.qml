@@ -1,0 +1,20 @@
+import QtQuick
+import Korvo.Content
+
+// What the agent said.
+RowFrame {
+    id: agent
+    property TextSelection selection
+    property real viewTop: -1e9
+    property real viewBottom: 1e9
+
+    ReplyView {
+        width: parent.width
+        reply: agent.row.reply
+        isGrowing: agent.row.isLive
+        key: agent.row.id
+        selection: agent.selection
+        viewTop: agent.viewTop - parent.y
+        viewBottom: agent.viewBottom - parent.y
+    }
+}
