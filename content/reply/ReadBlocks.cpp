@@ -1,11 +1,13 @@
 #include "content/reply/ReadBlocks.h"
 
+#include "base/Arena.h"
 #include "base/Text.h"
 
 #include <cmark-gfm-core-extensions.h>
 #include <cmark-gfm.h>
 
 #include <algorithm>
+#include <cstring>
 #include <mutex>
 
 extern "C" {
@@ -15,15 +17,50 @@ extern cmark_node_type CMARK_NODE_TABLE, CMARK_NODE_TABLE_ROW, CMARK_NODE_TABLE_
 namespace korvo::content {
 namespace {
 
-struct FreeNode {
-    void operator()(cmark_node* node) const { cmark_node_free(node); }
-    void operator()(cmark_parser* parser) const { cmark_parser_free(parser); }
-    void operator()(cmark_iter* iterator) const { cmark_iter_free(iterator); }
-};
-template <class Type>
-using Owned = std::unique_ptr<Type, FreeNode>;
+// The tree of a long text has hundreds of thousands of small parts, which all go at once. The library names no owner when it
+// asks for memory, so there is one a thread.
+class TreeMemory {
+public:
+    TreeMemory() : outer_(std::exchange(current, this)) {}
+    ~TreeMemory() { current = outer_; }
+    TreeMemory(const TreeMemory&) = delete;
 
-Owned<cmark_node> parse(std::string_view markdown)
+    cmark_mem* functions()
+    {
+        static cmark_mem memory{allocate, reallocate, [](void*) {}};
+        return &memory;
+    }
+
+private:
+    static constexpr std::size_t header = alignof(std::max_align_t); // holds the size
+
+    static void* allocate(std::size_t count, std::size_t size)
+    {
+        const std::size_t bytes = count * size;
+        void* place = current->arena_.tryAllocate(header + bytes, header);
+        if (!place)
+            std::abort(); // as the library does itself
+        std::memset(place, 0, header + bytes);
+        std::memcpy(place, &bytes, sizeof bytes);
+        return static_cast<char*>(place) + header;
+    }
+    static void* reallocate(void* before, std::size_t bytes)
+    {
+        void* place = allocate(1, bytes);
+        if (before) {
+            std::size_t old = 0;
+            std::memcpy(&old, static_cast<char*>(before) - header, sizeof old);
+            std::memcpy(place, before, std::min(old, bytes));
+        }
+        return place;
+    }
+
+    static inline thread_local TreeMemory* current = nullptr;
+    TreeMemory* const outer_;
+    Arena arena_;
+};
+
+cmark_node* parse(std::string_view markdown, TreeMemory& memory)
 {
     static std::once_flag registered;
     std::call_once(registered, cmark_gfm_core_extensions_ensure_registered);
@@ -32,11 +69,11 @@ Owned<cmark_node> parse(std::string_view markdown)
     // start and the end of each parse.
     static std::mutex one;
     const std::scoped_lock lock(one);
-    const Owned<cmark_parser> parser(cmark_parser_new(CMARK_OPT_SOURCEPOS | CMARK_OPT_VALIDATE_UTF8));
+    cmark_parser* parser = cmark_parser_new_with_mem(CMARK_OPT_SOURCEPOS | CMARK_OPT_VALIDATE_UTF8, memory.functions());
     for (const char* name : {"table", "strikethrough", "tasklist", "autolink"})
-        cmark_parser_attach_syntax_extension(parser.get(), cmark_find_syntax_extension(name));
-    cmark_parser_feed(parser.get(), markdown.data(), markdown.size());
-    return Owned<cmark_node>(cmark_parser_finish(parser.get()));
+        cmark_parser_attach_syntax_extension(parser, cmark_find_syntax_extension(name));
+    cmark_parser_feed(parser, markdown.data(), markdown.size());
+    return cmark_parser_finish(parser);
 }
 
 std::string_view view(const char* text) { return text ? text : ""; }
@@ -87,11 +124,11 @@ public:
 
     Settled read()
     {
-        const Owned<cmark_node> root = parse(markdown_);
-        const Owned<cmark_iter> iterator(cmark_iter_new(root.get()));
+        TreeMemory memory;
+        cmark_iter* iterator = cmark_iter_new(parse(markdown_, memory));
         // No recursion, as a text can nest deeper than the stack is.
-        for (cmark_event_type event; (event = cmark_iter_next(iterator.get())) != CMARK_EVENT_DONE;) {
-            cmark_node* node = cmark_iter_get_node(iterator.get());
+        for (cmark_event_type event; (event = cmark_iter_next(iterator)) != CMARK_EVENT_DONE;) {
+            cmark_node* node = cmark_iter_get_node(iterator);
             const cmark_node_type type = cmark_node_get_type(node);
             if (event == CMARK_EVENT_ENTER)
                 isBlock(type) ? enterBlock(node, type) : enterInline(node, type);
