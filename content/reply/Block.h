@@ -28,7 +28,7 @@ struct Cell {
 };
 
 struct Block {
-    enum class Kind : std::uint8_t { Prose, Heading, Item, Code, Table, Divider };
+    enum class Kind : std::uint8_t { Prose, Heading, Item, Code, Table, Divider, Picture };
     enum class Side : std::uint8_t { Left, Center, Right };
 
     Kind kind = Kind::Prose;
@@ -36,7 +36,7 @@ struct Block {
     std::uint16_t depth = 0;   // in how many lists and quotes it stands
     std::int32_t quote = -1;   // the depth at which the rule of the quote around it is drawn
     std::string label;         // an item's marker ("•", "3.", "☑"), the language of code
-    std::string text;          // a table's has its cells one after the other, with a tab or a line break between them
+    std::string text;          // of a picture what stands for it; a table's has its cells one after the other, with a tab or a line break between them
     std::vector<Run> runs;     // in order, apart from each other
     std::vector<std::string> addresses;
     std::vector<Cell> cells;   // row by row, the head first

@@ -85,6 +85,11 @@ bool isPage(std::string_view address)
         && (equalsIgnoringCase(scheme, "http") || equalsIgnoringCase(scheme, "https") || equalsIgnoringCase(scheme, "mailto"));
 }
 
+bool isFile(std::string_view address)
+{
+    return address.starts_with("file://") || address.find(':') == address.npos;
+}
+
 std::string_view fileName(std::string_view path) { return path.substr(path.rfind('/') + 1); }
 
 Block::Side sideOf(std::uint8_t alignment)
@@ -268,6 +273,9 @@ private:
 
     void finish()
     {
+        if (block_.kind == Block::Kind::Prose && block_.runs.size() == 1 && block_.runs[0].looks == image
+            && block_.runs[0].to - block_.runs[0].from == block_.text.size() && isFile(block_.addresses[block_.runs[0].address]))
+            block_.kind = Block::Kind::Picture;
         block_.text.shrink_to_fit(); // a long conversation has many thousands of them
         block_.runs.shrink_to_fit();
         blocks_.push_back(std::make_shared<const Block>(std::move(block_)));

@@ -13,7 +13,7 @@ using Kind = Block::Kind;
 // One block a line: kind, depth, rule of its quote, label, text; what stands out is written between marks.
 std::string describe(const Block& block)
 {
-    static constexpr std::string_view kinds[] = {"prose", "heading", "item", "code", "table", "divider"};
+    static constexpr std::string_view kinds[] = {"prose", "heading", "item", "code", "table", "divider", "picture"};
     std::string text = fmt::format("{}{}", kinds[static_cast<int>(block.kind)], block.depth);
     if (block.quote >= 0)
         text += fmt::format(" quote{}", block.quote);
@@ -57,6 +57,7 @@ TEST(Reply, ReadsEachKindOfBlock)
              {"<div>\n a\n</div>", "code0 html: <div>\n a\n</div>"},
              {"a <b>c</b>", "prose0: a <b>c</b>"},
              {"[a](https://x.org) [b](javascript:x) [c](file:///etc/passwd) www.x.org", "prose0: @a@ b c @www.x.org@"},
+             {"![a](b.png)\n\n![b](https://x.org/b.png)", "picture0: !a!\nprose0: !b!"},
              {"![a](b.png) ![](c/d.png)", "prose0: !a! !d.png!"},
          })
         EXPECT_EQ(describe(Reply::read(markdown)), blocks) << markdown;

@@ -13,6 +13,8 @@
 
 #include <fstream>
 
+#include <sys/stat.h>
+
 namespace korvo::content {
 namespace {
 
@@ -110,6 +112,26 @@ TEST(DiffCard, ShowsAndCopiesALongDiffThatGitTakes)
     page.turnWheel({300, 20}, -240); // begins above the card
     page.turnWheel({300, 300}, -240);
     EXPECT_EQ(lines.contentY(), 0);
+}
+
+TEST(Pictures, AreShownFromRegularFilesOfThisComputerAlone)
+{
+    const korvo::testing::TemporaryFolder folder;
+    QImage image(200, 100, QImage::Format_RGB32);
+    image.fill(Qt::red);
+    ASSERT_TRUE(image.save(QString::fromStdString(folder / "a chart.png")));
+    ASSERT_EQ(::mkfifo((folder / "pipe.png").c_str(), 0600), 0);
+    Page page("ReplyView { width: 600 }", {{"folder", QString::fromStdString(folder.path().string())},
+                                             {"markdown", "![pipe](pipe.png)\n\n![chart](a%20chart.png)\n\n![far](https://x.org/a.png)"}});
+    const auto red = [&] { // as high as the picture, wherever it stands
+        settle(page.window);
+        const QImage shown = page.window.grabWindow();
+        int rows = 0;
+        for (int y = 0; y < shown.height(); ++y)
+            rows += shown.pixelColor(100, y) == QColor(Qt::red);
+        return rows;
+    };
+    EXPECT_TRUE(korvo::testing::waitUntil([&] { return red() == 100; }));
 }
 
 TEST(StepPopup, OpensBesideItsRowAndGivesTheFocusBack)

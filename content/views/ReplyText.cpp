@@ -6,6 +6,7 @@
 #include "content/views/SceneText.h"
 #include "localization/texts/content.h"
 
+#include <QtCore/QDir>
 #include <QtCore/QElapsedTimer>
 #include <QtCore/QTextBoundaryFinder>
 #include <QtGui/QCursor>
@@ -20,7 +21,10 @@ namespace {
 
 constexpr double aheadOfView = 200; // laid out before it is seen
 constexpr double cardRadius = 8, toolsMargin = 8;
+constexpr double widestPicture = 480;
 constexpr double cursorWidth = 5, quoteRule = 2;
+
+double pixelsOf(const QQuickItem& item) { return item.window() ? item.window()->effectiveDevicePixelRatio() : 1; }
 
 std::uint32_t sizeOf(const Block& block) { return static_cast<std::uint32_t>(block.text.size()); }
 
@@ -192,6 +196,8 @@ void ReplyText::takeReply()
     for (const Piece& piece : old) {
         if (piece.node)
             dropped_.push_back(piece.node);
+        if (piece.index >= blocks.size() || blocks[piece.index] != piece.block)
+            pictures_.erase(piece.block.get());
         if (const auto code = codes_.find(piece.block.get());
             code != codes_.end() && (piece.index >= blocks.size() || blocks[piece.index] != piece.block)) {
             if (code->second.item)
@@ -232,10 +238,40 @@ void ReplyText::layOut(Piece& piece)
                                             movedOf(piece));
     piece.height = piece.laid->height() + piece.margins();
     piece.isMeasured = true;
+    if (piece.block->kind == Block::Kind::Picture)
+        findPicture(piece);
     if (code || piece.block->kind == Block::Kind::Table) {
         Code& block = codeOf(piece);
         block.width = std::max(block.width, piece.laid->contentWidth());
     }
+}
+
+// Until there is one, and where there is none, its words stand in its place.
+void ReplyText::findPicture(Piece& piece)
+{
+    if (folder_.isEmpty())
+        return;
+    const auto [known, isNew] = pictures_.try_emplace(piece.block.get());
+    if (!isNew) {
+        piece.height = known->second.size.isEmpty() ? piece.height : known->second.size.height() / pixelsOf(*this);
+        return;
+    }
+    QString path = QString::fromStdString(piece.block->addresses.at(piece.block->runs.at(0).address));
+    path = path.startsWith("file://") ? QUrl(path).toLocalFile() : QUrl::fromPercentEncoding(path.toUtf8());
+    readPicture(QDir(folder_).absoluteFilePath(path), static_cast<int>(std::min(widestPicture, laidWidth_) * pixelsOf(*this)),
+                [self = QPointer(this), block = piece.block](const Picture& picture) {
+                    if (self)
+                        self->takePicture(block, picture);
+                });
+}
+
+void ReplyText::takePicture(const std::shared_ptr<const Block>& block, const Picture& picture)
+{
+    const auto known = pictures_.find(block.get());
+    if (known == pictures_.end())
+        return;
+    known->second = picture;
+    layOutAnew(*block);
 }
 
 void ReplyText::layOutView()
@@ -303,6 +339,8 @@ void ReplyText::updatePolish()
     if (!style_ || width() <= 0)
         return;
     if (measures_ != style_->measures() || laidWidth_ != width()) {
+        if (std::min(widestPicture, laidWidth_) != std::min(widestPicture, width()))
+            pictures_.clear(); // they were read in another size
         measures_ = style_->measures();
         laidWidth_ = width();
         for (Piece& piece : pieces_) {
@@ -889,7 +927,11 @@ QSGNode* ReplyText::updatePaintNode(QSGNode* before, UpdatePaintNodeData*)
             const bool canMove = piece.block->kind == Block::Kind::Code || piece.block->kind == Block::Kind::Table;
             const QRectF window(0, 0, width() - 2 * piece.inset().x(), piece.height);
             piece.node = new PieceNode(canMove ? &window : nullptr);
-            piece.laid->draw(piece.node->below(), piece.node->above(), this, *style_);
+            const auto picture = pictures_.find(piece.block.get());
+            if (picture == pictures_.end() || picture->second.size.isEmpty())
+                piece.laid->draw(piece.node->below(), piece.node->above(), this, *style_);
+            else if (!picture->second.image.isNull())
+                addImage(piece.node->above(), this, picture->second.image, pixelsOf(*this));
             piece.isMarked = false;
             pieces->appendChildNode(piece.node);
         }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "content/views/LocalPicture.h"
 #include "content/views/ReplyPieces.h"
 #include "content/views/SpokenParts.h"
 #include "content/views/TextSelection.h"
@@ -24,6 +25,8 @@ class ReplyText : public QQuickItem, public SpokenParts {
     Q_PROPERTY(QString code READ markdown WRITE setCode NOTIFY replyChanged) // instead of `reply`: one block of it
     Q_PROPERTY(QString title MEMBER title_ NOTIFY replyChanged) // of code, in place of its language
     Q_PROPERTY(bool wrapsCode MEMBER wrapsCode_ NOTIFY replyChanged)
+    // Where the agent works, if that's on this computer: then the pictures that it names are shown.
+    Q_PROPERTY(QString folder MEMBER folder_ NOTIFY replyChanged)
     Q_PROPERTY(bool isGrowing READ isGrowing WRITE setGrowing NOTIFY growingChanged)
     Q_PROPERTY(korvo::content::ReplyStyle* style READ style WRITE setStyle NOTIFY styleChanged)
     Q_PROPERTY(double viewTop READ viewTop WRITE setViewTop NOTIFY viewChanged)
@@ -119,6 +122,8 @@ private:
     enum class Unit : std::uint8_t { Character, Word, Block };
 
     void takeReply();
+    void findPicture(Piece& piece);
+    void takePicture(const std::shared_ptr<const Block>& block, const Picture& picture);
     void layOut(Piece& piece);
     void place(std::size_t from);
     void layOutView();
@@ -159,6 +164,8 @@ private:
     double viewTop_ = 0, viewBottom_ = 1e9;
     std::vector<Piece> pieces_;
     std::unordered_map<const Block*, Code> codes_;
+    std::unordered_map<const Block*, Picture> pictures_;
+    QString folder_;
     std::vector<QQuickItem*> spareTools_;
     std::vector<QSGNode*> dropped_; // nodes of pieces that are gone
     bool isRepainted_ = false;      // colours are others

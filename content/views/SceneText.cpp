@@ -2,6 +2,7 @@
 
 #include <QtGui/QTextLayout>
 #include <QtQuick/QQuickWindow>
+#include <QtQuick/QSGImageNode>
 
 // Qt draws text only through its own items up to 6.6. These are the two classes behind them.
 #include <QtQuick/private/qquickitem_p.h>
@@ -34,6 +35,16 @@ void addRectangle(QSGNode* into, QQuickItem* item, const QRectF& area, const QCo
         node->setPenWidth(1);
     }
     node->update();
+    into->appendChildNode(node);
+}
+
+void addImage(QSGNode* into, QQuickItem* item, const QImage& image, double pixels)
+{
+    QSGImageNode* node = item->window()->createImageNode();
+    node->setTexture(item->window()->createTextureFromImage(image));
+    node->setOwnsTexture(true);
+    node->setRect({{0, 0}, QSizeF(image.size()) / pixels});
+    node->setFiltering(QSGTexture::Linear);
     into->appendChildNode(node);
 }
 

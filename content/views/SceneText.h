@@ -46,6 +46,7 @@ private:
 
 void addRectangle(QSGNode* into, QQuickItem* item, const QRectF& area, const QColor& color, double radius = 0,
                   const QColor& edge = {});
+void addImage(QSGNode* into, QQuickItem* item, const QImage& image, double pixels); // so many of its pixels make one
 void addFade(QSGNode* into, QQuickItem* item, const QRectF& area, const QColor& color); // from nothing, to the right
 
 } // namespace korvo::content
