@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/thread/StatusLine.h"
 #include "client/conversation/ConversationSnapshot.h"
 #include "client/observe/Property.h"
 #include "content/reply/Reply.h"
@@ -41,6 +42,11 @@ struct ThreadRow {
     const std::string& warning() const { return item->riskReason; }
     std::string ending() const;  // what became of it
 
+    // Of the agent itself.
+    std::string status() const { return statusOf(*item).text; }
+    std::string statusIcon() const { return std::string(statusOf(*item).icon); }
+    bool needsPerson() const { return statusOf(*item).needsPerson; }
+
     bool operator==(const ThreadRow&) const = default;
 
     using Shown = Members<&ThreadRow::id, &ThreadRow::kind, &ThreadRow::gap, &ThreadRow::day, &ThreadRow::isLive,
@@ -48,7 +54,7 @@ struct ThreadRow {
                           &ThreadRow::added, &ThreadRow::removed, &ThreadRow::hasOnlyThoughts, &ThreadRow::time,
                           &ThreadRow::workingSince, &ThreadRow::workedUntil, &ThreadRow::isPending, &ThreadRow::isApproval,
                           &ThreadRow::canApprove, &ThreadRow::tool, &ThreadRow::asked, &ThreadRow::warning,
-                          &ThreadRow::ending>;
+                          &ThreadRow::ending, &ThreadRow::status, &ThreadRow::statusIcon, &ThreadRow::needsPerson>;
 };
 
 using ThreadRowPointer = std::shared_ptr<const ThreadRow>;

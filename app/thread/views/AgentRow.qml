@@ -13,6 +13,7 @@ RowFrame {
         reply: agent.row.reply
         isGrowing: agent.row.isLive
         key: agent.row.id
+        time: agent.row.time
         selection: agent.selection
         viewTop: agent.viewTop - parent.y
         viewBottom: agent.viewBottom - parent.y

@@ -86,4 +86,5 @@ Item {
     }
 
     StepPopup { id: popup }
+    Binding { target: ReplyLook; property: "step"; value: Settings.textSize }
 }

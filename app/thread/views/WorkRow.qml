@@ -22,6 +22,7 @@ RowFrame {
             isLive: work.row.isLive
             startedAt: work.row.workingSince
             endedAt: work.row.workedUntil
+            showsTime: Settings.showElapsed
             isOpen: work.isOpen
             onToggled: work.unfolded.toggle(work.row.id)
         }
