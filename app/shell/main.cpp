@@ -1,3 +1,7 @@
+#include "app/App.h"
+#include "app/SavedData.h"
+#include "app/thread/views/ShownThread.h"
+#include "base/HostFolder.h"
 #include "client/defaults/Settings.h"
 #include "client/log/FirstFrame.h"
 #include "design/Appearance.h"
@@ -27,7 +31,17 @@ int main(int count, char** arguments)
     views::Views views;
     const Appearance appearance(settings, surroundings, views.surroundings, views.theme);
     views.share("Settings", settings);
-    const auto window = views.open("Korvo.App.Shell", "MainWindow");
+
+    const std::string host = makeHostFolder().value_or("");
+    const std::string data = std::filesystem::path(host).parent_path() / "client";
+    LoopThread storage;
+    SavedData saved(storage, data + "/sessions.sqlite");
+    App app(client, saved.conversations(), {.hostSocket = host + "/host.sock",
+                                            .host = {.program = program / "korvo-host",
+                                                     .arguments = {"--default-state-dir"},
+                                                     .environment = {},
+                                                     .log = data + "/host.log"}});
+    const auto window = views.open("Korvo.App.Shell", "MainWindow", views::Shows{"app", app});
     QObject::connect(window.get(), &QQuickWindow::frameSwapped, window.get(), firstFrameIsShown, Qt::SingleShotConnection);
     return application.exec();
 }

@@ -1,16 +1,50 @@
 import QtQuick
+import Korvo.App.Session
+import Korvo.Design
+import Korvo.Models
 
 Window {
+    id: window
+
+    required property App app
+
     width: 1100
     height: 760
     minimumWidth: 900
     minimumHeight: 560
     visible: true
-    title: "Korvo"
+    color: Theme.canvas
+    title: app.screen.isOpen ? app.screen.title : "Korvo"
 
-    Text {
-        anchors.centerIn: parent
-        text: "Korvo"
-        font { family: "Geist"; pixelSize: 26; weight: Font.DemiBold }
+    SidebarColumn {
+        id: list
+        objectName: "sidebar"
+        width: Settings.sidebarWidth
+        height: parent.height
+        sidebar: window.app.sidebar
+        isLive: window.app.isLive
+        trouble: window.app.trouble
+        onOpened: session => {
+            window.app.open(session)
+            page.write()
+        }
+        onTryAgain: window.app.tryAgain()
+        onNewSession: window.app.startPractice()
+    }
+    SessionPage {
+        id: page
+        anchors { left: list.right; right: parent.right; top: parent.top; bottom: parent.bottom }
+        visible: window.app.screen.isOpen
+        screen: window.app.screen
+    }
+    Item {
+        anchors.fill: page
+        visible: !window.app.screen.isOpen
+        EmptyState {
+            brand: true
+            title: "Korvo"
+            message: window.app.notice || Texts.nothingOpen
+            Press { look: "primary"; text: Texts.newSession; enabled: window.app.isLive; onClicked: window.app.startPractice() }
+        }
     }
 }

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "app/computers/ComputerSessions.h"
+#include "app/session/SessionScreen.h"
+#include "client/store/AppDatabase.h"
+#include "client/store/SavedConversations.h"
+#include "hostinstall/LocalHost.h"
+#include "workspace/Sidebar.h"
+
+namespace korvo {
+
+// The app without its windows: this computer and its sessions, and the one that is open. On the window's thread.
+class App {
+    struct Helper; // what lives on the client's thread
+
+public:
+    struct Places {
+        std::string hostSocket;
+        HostStart host; // how to start one when nobody answers
+    };
+
+    // `saved` belongs to the store's thread and outlives the app.
+    App(SocketLoop& client, SavedConversations& saved, Places places);
+    ~App();
+
+private: // the others are made of these
+    SocketLoop& client_;
+    const std::shared_ptr<Helper> helper_;
+    const std::shared_ptr<HostClient> host_;
+    OpenConversations conversations_;
+    ComputerSessions computer_;
+
+public:
+    Sidebar sidebar;
+    SessionScreen screen;
+
+    Property<std::string, App> notice; // why the last start came to nothing
+
+    bool isLive() const { return computer_.isLive(); }
+    std::string trouble() const; // why this computer doesn't answer
+
+    void open(std::string session);
+    void tryAgain();
+    void startPractice(); // a session that needs no account
+    void start(std::string provider, std::string folder, std::string message);
+
+    using Shown = Members<&App::sidebar, &App::screen, &App::isLive, &App::trouble, &App::open, &App::tryAgain,
+                          &App::startPractice, &App::start, &App::notice>;
+
+private:
+    void changed();
+    Task<> tick();
+    Task<> startSession(std::string provider, std::string folder, std::string message);
+
+    Watcher changes_{[this] { changed(); }};
+    Tasks tasks_;
+};
+
+} // namespace korvo

@@ -1,0 +1,68 @@
+import QtQuick
+import Korvo.App.Thread
+import Korvo.App.Session
+import Korvo.Design
+import Korvo.Models
+
+// The open session: whose it is, its conversation, and where the person writes.
+Item {
+    id: page
+
+    required property SessionScreen screen
+
+    function write() { composer.field.edit.forceActiveFocus() }
+
+    ThreadPage {
+        anchors { fill: parent; topMargin: header.height }
+        thread: page.screen.thread
+        bottomInset: composer.height + 24
+        requestRow: Component { RequestRow { screen: page.screen } }
+    }
+    Rectangle { // the thread ends softly above the composer
+        anchors { left: parent.left; right: parent.right; bottom: parent.bottom; rightMargin: 12 }
+        height: composer.height + 36
+        gradient: Gradient {
+            GradientStop { position: 0; color: Theme.faint(Theme.canvas, 0) }
+            GradientStop { position: 0.3; color: Theme.canvas }
+        }
+    }
+    ComposerBox {
+        id: composer
+        anchors { bottom: parent.bottom; bottomMargin: 16; horizontalCenter: parent.horizontalCenter }
+        width: Math.min(Theme.reading, page.width - 56) + 32
+        screen: page.screen
+    }
+
+    Rectangle {
+        id: header
+        width: parent.width
+        height: 52
+        color: Theme.canvas
+
+        AgentMark {
+            id: mark
+            x: 16
+            anchors.verticalCenter: parent.verticalCenter
+            size: 28
+            agent: page.screen.provider
+            doing: page.screen.doing
+            silent: true
+        }
+        Column {
+            x: mark.x + 38
+            anchors.verticalCenter: parent.verticalCenter
+            width: parent.width - x - 12
+            spacing: 1
+            Label {
+                width: parent.width
+                role: "rowStrong"
+                elide: Text.ElideRight
+                text: page.screen.title
+                Accessible.role: Accessible.Heading
+                Accessible.name: text
+            }
+            Label { width: parent.width; role: "tag"; elide: Text.ElideRight; text: page.screen.place; color: Theme.muted }
+        }
+        Line {}
+    }
+}
