@@ -49,6 +49,29 @@ ExamplePage {
             }
         },
         Example {
+            name: "Over the window"
+            Row {
+                spacing: 8
+                Press {
+                    id: more
+                    text: "More"
+                    trailing: "caret-down"
+                    onClicked: choices.openAt(more)
+                    Menu {
+                        id: choices
+                        MenuRow { text: "Rename"; icon: "pencil-simple"; key: "F2" }
+                        MenuRow { text: "Archive"; icon: "archive"; enabled: false }
+                        MenuRow { text: "Delete"; icon: "trash"; destroys: true; onClicked: asking.open() }
+                    }
+                }
+                Press { text: "Delete"; onClicked: asking.open() }
+            }
+            Sheet {
+                id: asking
+                Confirmation { title: "Delete this session?"; confirm: "Delete"; onCancelled: asking.close(); onConfirmed: asking.close() }
+            }
+        },
+        Example {
             name: "Notices: waits for you, failed, quiet, narrow"
             Notice { width: parent.width; text: "Claude Code signed out on laptop"; reason: "Its sessions wait until you sign in again."; tone: "waiting"; Press { look: "ghost"; text: "Later" } Press { look: "primary"; text: "Sign in" } }
             Notice { width: parent.width; text: "The last 3 messages weren’t sent"; reason: "build-server hasn’t answered since 14:02."; tone: "failed"; Press { text: "Try again" } }

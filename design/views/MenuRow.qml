@@ -16,6 +16,7 @@ Item {
     property bool hovered: pointer.containsMouse
     property real size: 12 + 16 * Theme.textScale         // of the sign's place
     default property alias sign: sign.data
+    property var menu              // a `Menu` that it stands in, where only one row is lit, by pointer or key
     signal clicked
 
     readonly property color words: !enabled ? Theme.mutedOnWash : destroys ? Theme.danger : Theme.ink
@@ -26,13 +27,15 @@ Item {
     Accessible.onPressAction: clicked()
     Keys.onReturnPressed: clicked()
     Keys.onSpacePressed: clicked()
+    onClicked: if (!leads) menu?.close()
+    onHoveredChanged: if (hovered && menu) forceActiveFocus()
     width: parent ? parent.width : 0
     implicitHeight: Math.max(detail ? 46 : 32, column.implicitHeight + 12)
 
     Surface {
         anchors.fill: parent
         radius: Theme.radius.button
-        color: (row.hovered || row.activeFocus) && row.enabled ? Theme.hover : "transparent"
+        color: (row.activeFocus || row.hovered && !row.menu) && row.enabled ? Theme.hover : "transparent"
     }
     Item {
         id: sign

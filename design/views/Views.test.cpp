@@ -170,6 +170,70 @@ TEST(Confirmation, AnswersReturnWhereNothingIsLost)
     EXPECT_EQ(page.get("answer"), "yes no");
 }
 
+TEST(Menu, ChoosesByKeyOrPointerAndGivesTheFocusBack)
+{
+    Shown page(R"(Row {
+        property string chosen
+        Press { id: button; objectName: "button"; text: "More"; onClicked: menu.openAt(button) }
+        Press { objectName: "next"; text: "Next" }
+        Menu {
+            id: menu
+            objectName: "menu"
+            MenuRow { text: "First"; onClicked: chosen = text }
+            MenuRow { text: "Never"; enabled: false; onClicked: chosen = text }
+            MenuRow { objectName: "last"; text: "Last"; onClicked: chosen = text }
+        }
+    })");
+    QQuickItem& menu = page.find("menu");
+    page.press(Qt::Key_Tab);
+    page.press(Qt::Key_Return);
+    EXPECT_TRUE(menu.isVisible());
+    page.press(Qt::Key_Down); // past what can't be chosen
+    page.press(Qt::Key_Return);
+    EXPECT_FALSE(menu.isVisible());
+    EXPECT_EQ(page.get("chosen"), "Last");
+    EXPECT_TRUE(page.find("button").hasActiveFocus());
+
+    page.press(Qt::Key_Return);
+    page.press(Qt::Key_Up); // round
+    EXPECT_TRUE(page.find("last").hasActiveFocus());
+    page.press(Qt::Key_Escape);
+    EXPECT_FALSE(menu.isVisible());
+    EXPECT_TRUE(page.find("button").hasActiveFocus());
+
+    page.click(page.find("button"));
+    testing::settle(page.window);
+    QTest::mouseClick(&page.window, Qt::LeftButton, {}, {500, 300}); // beside it
+    EXPECT_FALSE(menu.isVisible());
+}
+
+TEST(Sheet, KeepsTheFocusUntilItCloses)
+{
+    Shown page(R"(Row {
+        Press { objectName: "behind"; text: "Behind"; onClicked: sheet.open() }
+        Sheet {
+            id: sheet
+            objectName: "sheet"
+            Row {
+                Press { objectName: "first"; text: "First" }
+                Press { objectName: "last"; text: "Last" }
+            }
+        }
+    })");
+    page.press(Qt::Key_Tab);
+    page.press(Qt::Key_Return);
+    EXPECT_TRUE(page.find("first").hasActiveFocus());
+    page.press(Qt::Key_Tab);
+    EXPECT_TRUE(page.find("last").hasActiveFocus());
+    page.press(Qt::Key_Tab);
+    EXPECT_TRUE(page.find("first").hasActiveFocus());
+    page.press(Qt::Key_Backtab, Qt::ShiftModifier);
+    EXPECT_TRUE(page.find("last").hasActiveFocus());
+    page.press(Qt::Key_Escape);
+    EXPECT_FALSE(page.find("sheet").isVisible());
+    EXPECT_TRUE(page.find("behind").hasActiveFocus());
+}
+
 TEST(SearchField, ClearsBeforeItCloses)
 {
     Shown page(R"(Item {
