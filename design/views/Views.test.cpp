@@ -323,6 +323,35 @@ TEST_F(MessageFieldTest, HandsOverFilesButTakesTextThatCameWithAPicture)
     EXPECT_TRUE(text().contains("/tmp/one")); // nobody takes them, so the text that came along
 }
 
+TEST_F(MessageFieldTest, TakesWhatIsDroppedWhereItFalls)
+{
+    const auto drop = [&](const QMimeData& content, QPointF place) {
+        const QPoint at = field.mapToScene(place).toPoint();
+        QDragEnterEvent enters(at, Qt::CopyAction, &content, Qt::LeftButton, {});
+        QCoreApplication::sendEvent(&page.window, &enters);
+        QDragMoveEvent moves(at, Qt::CopyAction, &content, Qt::LeftButton, {});
+        QCoreApplication::sendEvent(&page.window, &moves);
+        QDropEvent falls(at, Qt::CopyAction, &content, Qt::LeftButton, {});
+        QCoreApplication::sendEvent(&page.window, &falls);
+        return moves.isAccepted();
+    };
+    page.type("ends");
+    QMimeData words;
+    words.setText("it ");
+    EXPECT_TRUE(drop(words, {0, 8}));
+    EXPECT_EQ(text(), "it ends");
+    page.press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(text(), "ends");
+
+    QMimeData files;
+    files.setUrls({QUrl("file:///tmp/one")});
+    EXPECT_TRUE(drop(files, {0, 8}));
+    EXPECT_EQ(page.get("files").toList().size(), 1);
+    field.setProperty("takesFiles", false);
+    EXPECT_FALSE(drop(files, {0, 8})); // and the pointer shows it
+    EXPECT_EQ(text(), "ends");
+}
+
 TEST(KeyRecorder, HearsKeysBeforeAnyoneElse)
 {
     Shown page(R"(FocusScope {
