@@ -2,6 +2,7 @@
 
 #include "base/JsonRecord.h"
 #include "core/protocol/AgentSettings.h"
+#include "core/protocol/ErrorDetail.h"
 #include "core/protocol/SessionParts.h"
 
 namespace korvo::protocol {
@@ -76,6 +77,7 @@ constexpr auto members(Record<OfferedCommands>)
 struct StatusView {
     using Text = std::optional<std::string>;
 
+    CurrentSession target;
     SessionActivity activity = SessionActivity::Uncertain;
     std::uint64_t stateSequence = 0;
     std::optional<TurnOutcome> idleOutcome;
@@ -108,7 +110,7 @@ constexpr auto members(Record<StatusView>)
 {
     using View = StatusView;
     return record(
-        required("session_state", &View::activity), required("state_seq", &View::stateSequence),
+        required("target", &View::target), required("session_state", &View::activity), required("state_seq", &View::stateSequence),
         optional("idle_outcome", &View::idleOutcome), optional("waiting_input", &View::waitingInput),
         optional("waiting_subagents", &View::waitingSubagents), required("provider", &View::provider),
         required("project", &View::project), optional("shell", &View::shell), required("state", &View::state),

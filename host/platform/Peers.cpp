@@ -2,6 +2,7 @@
 
 #include "base/FileDescriptor.h"
 #include "base/Hash.h"
+#include "base/LocalSocket.h"
 #include "base/Text.h"
 
 #include <algorithm>
@@ -101,14 +102,11 @@ bool isSameFile(const struct stat& one, const struct stat& other)
 
 std::optional<Peer> korvo_host_peer_open(int socket)
 {
-    ucred credentials{};
-    socklen_t length = sizeof credentials;
-    if (::getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &credentials, &length) != 0 || credentials.pid <= 0)
-        return std::nullopt;
-    const auto process = korvo_host_process_snapshot(credentials.pid);
+    const auto peer = peerOf(socket);
+    const auto process = peer ? korvo_host_process_snapshot(peer->process) : std::nullopt;
     if (!process)
         return std::nullopt;
-    return Peer{.process = process->identity, .user = credentials.uid};
+    return Peer{.process = process->identity, .user = peer->user};
 }
 
 bool korvo_host_peer_current(int socket, const Peer& peer)

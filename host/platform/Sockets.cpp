@@ -106,22 +106,6 @@ int timeLeft(std::optional<std::int64_t> deadline)
     return static_cast<int>(std::min<std::int64_t>((left + 999'999) / 1'000'000, 2'147'483'647));
 }
 
-Outcome awaitConnection(int socket, std::optional<std::int64_t> deadline)
-{
-    for (;;) {
-        const int left = timeLeft(deadline);
-        pollfd wanted{.fd = socket, .events = POLLOUT, .revents = 0};
-        if (left == 0 || ::poll(&wanted, 1, left) == 0) {
-            errno = ETIMEDOUT;
-            return Error::Disconnected;
-        }
-        if (wanted.revents != 0)
-            return korvo_host_connect_result(socket);
-        if (errno != EINTR)
-            return Error::Disconnected;
-    }
-}
-
 Moved moved(ssize_t count)
 {
     if (count > 0)
@@ -149,11 +133,8 @@ Result<FileDescriptor> korvo_host_listen(const std::string& path)
 FileDescriptor korvo_host_accept(int listener)
 {
     FileDescriptor client(::accept4(listener, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
-    ucred peer{};
-    socklen_t length = sizeof peer;
-    if (!client || ::getsockopt(client.get(), SOL_SOCKET, SO_PEERCRED, &peer, &length) != 0 || peer.uid != ::getuid())
-        return {};
-    return client;
+    const auto peer = client ? peerOf(client.get()) : std::nullopt;
+    return peer && peer->user == ::getuid() ? std::move(client) : FileDescriptor();
 }
 
 Result<TcpListener> korvo_host_tcp_listen(const std::string& address, std::uint16_t port)
@@ -209,36 +190,18 @@ PeerState korvo_host_socket_peer_state(int socket)
 
 Result<FileDescriptor> korvo_host_connect_local(const std::string& path, std::optional<std::int64_t> deadline)
 {
-    const auto address = unixAddress(path);
-    if (!address)
-        return Error::Disconnected;
-    if (timeLeft(deadline) == 0) {
-        errno = ETIMEDOUT;
-        return Error::Disconnected;
-    }
-    FileDescriptor socket(::socket(AF_UNIX, streamType, 0));
-    if (!socket)
-        return Error::Disconnected;
-    while (connectTo(socket.get(), *address) != 0) {
-        if (errno == EISCONN)
-            break;
-        // A Unix socket whose listener is full says so at once, and has nothing to wait for but time.
-        if (errno == EAGAIN) {
-            if (timeLeft(deadline) == 0) {
-                errno = ETIMEDOUT;
-                return Error::Disconnected;
-            }
-            ::poll(nullptr, 0, 1);
-            continue;
-        }
-        if (errno != EINPROGRESS && errno != EALREADY && errno != EINTR)
+    while (true) {
+        if (timeLeft(deadline) == 0) {
+            errno = ETIMEDOUT;
             return Error::Disconnected;
-        TRY(awaitConnection(socket.get(), deadline));
-        break;
+        }
+        FileDescriptor socket = connectLocalSocket(path);
+        if (socket && ::fcntl(socket.get(), F_SETFL, 0) == 0)
+            return socket;
+        if (socket || (errno != EAGAIN && errno != EINTR))
+            return Error::Disconnected;
+        ::poll(nullptr, 0, 1); // the listener has no place for another one just now, and will have one soon
     }
-    if (::fcntl(socket.get(), F_SETFL, 0) != 0)
-        return Error::Disconnected;
-    return socket;
 }
 
 Result<FileDescriptor> korvo_host_connect_loopback(std::uint16_t port)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/FileDescriptor.h"
+#include "base/LocalSocket.h"
 
 #include <cstdint>
 #include <optional>
@@ -10,9 +10,6 @@
 // Every socket of the host. None of them blocks, except the one that `korvo_host_connect_local` gives to the command
 // line, and none is inherited by programs that the host starts. What a call failed with is in errno.
 namespace korvo::host {
-
-// The longest path that a socket can have; see /proc/self/fd for folders that lie deeper.
-inline constexpr std::size_t longestSocketPath = 103;
 
 // Listens at `path`, which only this user may reach. Replaces a socket that an earlier run left, and nothing else.
 // `ListenerFailed`.

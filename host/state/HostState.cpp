@@ -1,6 +1,7 @@
 #include "host/state/HostState.h"
 
 #include "base/Clock.h"
+#include "base/LocalSocket.h"
 #include "base/PrivateFile.h"
 #include "host/platform/ProcessRegistry.h"
 #include "host/platform/StateEntries.h"
@@ -14,7 +15,6 @@
 namespace korvo::host {
 namespace {
 
-constexpr std::size_t longestSocketPath = 103;
 constexpr std::string_view longestSocketName = "/agent.sock";
 
 Result<StateClaim> claimPlace(const HostStateSettings& settings)

@@ -44,7 +44,7 @@ public:
 
     Result<StatusView> read()
     {
-        StatusView view;
+        StatusView view{.target = textsOf(run_)};
         TRY(readRow(view));
         TRY(readActivity(view));
         TRY(readRequests(view));
@@ -199,10 +199,10 @@ bool shorten(StatusView& view)
            (view.waitingSubagents && halve(view.waitingSubagents->children));
 }
 
-Result<Answer> writeStatus(const Call& call, const CurrentSession& target, StatusView view)
+Result<Answer> writeStatus(const Call& call, StatusView view)
 {
     for (;;) {
-        const auto answer = Reply(call).member("target", target).members(view).finish();
+        const auto answer = Reply(call).members(view).finish();
         const bool isTooLong =
             answer ? answer->reply().size() > longestStatus : answer.error() == Error::ResponseTooLarge;
         if (!isTooLong || !shorten(view))
@@ -217,10 +217,9 @@ Result<Answer> replySessionStatus(Call& call, const SessionSources& sources)
     if (call.request.fleetOrigin)
         return refuseUnbuilt(call);
     const core::SessionTarget run = TRY(checkSessionTarget(call, sources.store, sources.host));
-    const CurrentSession target = textsOf(run);
     if (call.request.stateLog)
         return Reply(call)
-            .member("target", target)
+            .member("target", textsOf(run))
             .member("state_log", TRY(readStateLog(sources.store, run.session, call.arena)))
             .finish();
 
@@ -228,7 +227,7 @@ Result<Answer> replySessionStatus(Call& call, const SessionSources& sources)
     StatusView view = TRY(reader.read());
     if (reader.wait().isWorthwhile())
         return Answer::wait(reader.wait().until());
-    return writeStatus(call, target, std::move(view));
+    return writeStatus(call, std::move(view));
 }
 
 } // namespace korvo::host

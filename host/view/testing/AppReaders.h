@@ -1,20 +1,15 @@
 #pragma once
 
-#include "core/SessionTarget.h"
+#include "core/protocol/ReplyChecks.h"
 
 #include <string>
 #include <string_view>
 
 // The app reads a reply whole or not at all: one member that it doesn't expect, and the person sees nothing. These say
-// why it would refuse one, or nothing when all is well. `after` and `revision` are those that it asked with.
+// why it would refuse one, or nothing when all is well.
 namespace korvo::host::testing {
 
-struct AskedPage {
-    HostId host;
-    std::uint64_t after = 0;
-    std::uint64_t revision = 0; // 0: any
-    std::optional<core::SessionTarget> scope = {}; // of those who follow one session alone
-};
+using protocol::AskedPage;
 
 std::string faultOfReply(std::string_view reply); // the members that every reply may have
 std::string faultOfStatus(std::string_view reply, const core::SessionTarget& asked);

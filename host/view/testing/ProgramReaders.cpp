@@ -1,6 +1,6 @@
 #include "host/view/testing/ProgramReaders.h"
 
-#include "host/view/testing/AppRecords.h"
+#include "core/protocol/AgentSettings.h"
 #include "host/view/testing/Reading.h"
 
 #include <algorithm>
@@ -9,8 +9,9 @@
 namespace korvo::host::testing {
 namespace {
 
-using app::Maybe;
-using app::Text;
+using Text = std::optional<std::string_view>;
+template <class Type>
+using Maybe = std::optional<Type>;
 using Texts = std::vector<std::string_view>;
 
 struct Mode {
@@ -29,7 +30,7 @@ struct Program {
     std::string_view id, provider, executableName, state, action;
     Texts arguments;
     Text executable, version, expectedVersion, defaultPermission;
-    Maybe<app::Capabilities> capabilities;
+    Maybe<protocol::acp::Capabilities> capabilities;
     std::vector<Mode> modes;
     Maybe<bool> startBlocked;
 };
@@ -68,7 +69,7 @@ struct ProgramReply {
     Text home, name, path;
     Maybe<std::vector<Program>> providers;
     Maybe<Program> installation;
-    Maybe<app::Settings> startDefaults;
+    Maybe<protocol::ProviderSettings> startDefaults;
     Maybe<std::vector<Model>> models;
 };
 constexpr auto members(Record<ProgramReply>)
@@ -135,7 +136,7 @@ bool isSound(const Model& model, bool isOpenCode)
            (!model.defaultEffort || std::ranges::count(model.efforts, *model.defaultEffort) == 1);
 }
 
-bool isSound(const app::Settings& settings)
+bool isSound(const protocol::ProviderSettings& settings)
 {
     const auto& [model, effort, provider, variant, permission] = settings;
     return std::ranges::all_of(std::array{model, effort, provider, variant, permission},
