@@ -37,6 +37,10 @@ public:
     // its own.
     Subscription follow();
 
+    // For HostCommands.
+    SocketLoop& loop() { return loop_; }
+    const std::shared_ptr<HostLink>& link() { return link_; }
+
 private:
     static Task<HostMessage> read(std::shared_ptr<HostLink> link, WrittenRequest request);
 

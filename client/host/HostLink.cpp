@@ -1,6 +1,9 @@
 #include "client/host/HostLink.h"
 
 #include "base/Clock.h"
+#include "client/host/HostReply.h"
+#include "core/protocol/HelloReply.h"
+#include "core/protocol/HostRequest.h"
 
 namespace korvo {
 namespace {
@@ -45,6 +48,19 @@ Task<Exchange> HostLink::exchange(WrittenRequest request)
     if (exchange.reply)
         lastReply_ = systemClock().monotonicNanoseconds();
     co_return exchange;
+}
+
+Task<HostId> HostLink::host()
+{
+    if (hostConnection_ != 0 && hostConnection_ == usual_.connection())
+        co_return host_;
+    const Exchange exchange = co_await this->exchange(co_await WrittenRequest::from({.op = protocol::Method::Hello}));
+    const auto hello = co_await HostReply<protocol::HelloReply>::read(co_await Result<HostMessage>(exchange.reply));
+    if (!hello)
+        co_await Result<void>(errorNamed(hello.refusal().code).value_or(Error::HostUnavailable));
+    host_ = co_await HostId::fromHex(hello->host);
+    hostConnection_ = exchange.connection;
+    co_return host_;
 }
 
 Task<HostMessage> HostLink::read(WrittenRequest request)

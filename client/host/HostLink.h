@@ -24,6 +24,8 @@ public:
     // Once more if the connection broke, or waits a moment for a host that has only just gone: it may be starting anew.
     Task<HostMessage> read(WrittenRequest request);
 
+    Task<HostId> host(); // as it says itself, on the connection that stands now
+
     SocketLoop& loop() { return loop_; }
     HostRoad& road() { return *road_; }
 
@@ -36,6 +38,8 @@ private:
     HostLane files_;
     std::list<HostLane> others_; // for one request each that may take long, or that can't wait
     std::int64_t lastReply_ = 0; // monotonic nanoseconds
+    HostId host_;
+    std::uint64_t hostConnection_ = 0; // on which it was asked
 };
 
 } // namespace korvo

@@ -9,7 +9,7 @@
 // why it would refuse one, or nothing when all is well.
 namespace korvo::host::testing {
 
-using protocol::AskedPage;
+using namespace protocol;
 
 std::string faultOfReply(std::string_view reply); // the members that every reply may have
 std::string faultOfStatus(std::string_view reply, const core::SessionTarget& asked);
