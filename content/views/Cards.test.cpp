@@ -2,6 +2,7 @@
 #include "content/views/ReplyText.h"
 
 #include "base/testing/TemporaryFolder.h"
+#include "design/shown/testing/Picture.h"
 #include "design/shown/testing/ViewTest.h"
 
 #include <QtGui/QClipboard>
@@ -66,6 +67,21 @@ std::string read(const std::filesystem::path& path)
     std::ostringstream text;
     text << std::ifstream(path).rdbuf();
     return text.str();
+}
+
+TEST(ReplyView, SetsAPageWell)
+{
+    Page page("Rectangle { color: Theme.canvas; width: 700; height: 700; property alias markdown: reply.markdown\n"
+              "ReplyView { id: reply; x: 40; y: 20; width: 620; isGrowing: true } }",
+              {{"markdown", "# Heading\n\nSome **words** with `code` and a [link](https://x.org), which go on so that they need another line of "
+                            "the column.\n\n1. one\n2. two\n   - three\n\n> quoted\n\n```cpp\nreturn \"text\"; // why\n```\n\n| a | b |\n|---|--:|\n| c "
+                            "| 1 |\n\n```diff\n--- a/x\n+++ b/x\n@@ -1 +1 @@\n-old\n+new\n```\n\nand it goes on"}});
+    for (const bool isDark : {false, true}) {
+        korvo::testing::views().surroundings.isDark = isDark;
+        settle(page.window);
+        EXPECT_TRUE(views::looksLike(page.window, isDark ? "reply-dark" : "reply"));
+    }
+    korvo::testing::views().surroundings.isDark = false;
 }
 
 TEST(DiffCard, ShowsAndCopiesALongDiffThatGitTakes)

@@ -7,6 +7,13 @@
 
 namespace korvo::content {
 
+// Lets QML hand a reply on.
+struct ReplyValue {
+    Q_GADGET
+    QML_FOREIGN(korvo::content::Reply)
+    QML_VALUE_TYPE(reply)
+};
+
 // What is selected in the replies that share it: one part of one of them. It holds the text, not what shows it, so it can
 // still be copied when that has long been scrolled away.
 class TextSelection : public QObject {
