@@ -55,7 +55,7 @@ Task<> ComputerSessions::follow()
     const auto begun = co_await news.ask<protocol::AttentionFollowed<>>(
         {.op = Method::AttentionSubscribe, .overviewRevision = 0, .aliveEveryMilliseconds = aliveEvery});
     if (!begun)
-        co_await Result<void>(Error::WrongResponse);
+        co_await refused(begun.refusal());
     open_.clear();
     co_await readSessions();
     pause_ = {};
@@ -93,7 +93,7 @@ Task<> ComputerSessions::readSessions()
     while (next) {
         const auto page = co_await host_.ask<protocol::SessionList<>>({.op = Method::SessionList, .after = *next});
         if (!page)
-            co_await Result<void>(Error::WrongResponse);
+            co_await refused(page.refusal());
         for (const protocol::SessionRow& row : page->sessions)
             rows.push_back(page.keep(row));
         next = page->next;
@@ -101,9 +101,16 @@ Task<> ComputerSessions::readSessions()
     rows_ = std::move(rows);
 }
 
+// Ends who waits for it, in the host's words.
+Result<void> ComputerSessions::refused(const Refusal& refusal)
+{
+    refusal_ = refusal.words();
+    return Error::Canceled;
+}
+
 void ComputerSessions::lost(Error why)
 {
-    trouble = wordsOf(why);
+    trouble = refusal_.empty() ? wordsOf(why) : std::exchange(refusal_, "");
     isAbsent = why == Error::HostUnavailable;
     if (!isLive())
         return;

@@ -26,6 +26,7 @@ private:
     Task<> run();
     Task<> follow();
     Task<> readSessions();
+    Result<void> refused(const Refusal& refusal);
     void lost(Error why);
     void show();
 
@@ -33,6 +34,7 @@ private:
     const std::string name_;
     std::vector<Row> rows_;
     std::vector<protocol::AttentionItem> open_;
+    std::string refusal_; // of the host, when that is why it isn't followed any more
     std::chrono::nanoseconds pause_{};
     Tasks following_;
     Tasks grace_; // before a drop is told
