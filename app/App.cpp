@@ -1,14 +1,13 @@
 #include "app/App.h"
 
 #include "base/Clock.h"
-#include "client/host/Subscription.h"
-#include "core/protocol/Receipt.h"
+
+#include <algorithm>
 
 namespace korvo {
 namespace {
 
 using namespace std::chrono_literals;
-using protocol::Method;
 
 std::int64_t now()
 {
@@ -24,7 +23,8 @@ struct App::Helper {
 App::App(SocketLoop& client, SavedConversations& saved, Places places)
     : client_(client), helper_(std::make_shared<Helper>()),
       host_(std::make_shared<HostClient>(client, places.hostSocket)), conversations_(client, saved),
-      computer_(*host_, "this computer"), screen(host_, conversations_)
+      computer_(*host_, "this computer"), screen(host_, conversations_),
+      newSession(host_, [this](std::string session) { wanted_ = std::move(session); })
 {
     client_.post([helper = helper_, &client, start = std::move(places.host)] { helper->host.emplace(client, start); });
     changed();
@@ -50,6 +50,9 @@ void App::changed()
         return computer_.sessions();
     });
     sidebar.sessions = sessions;
+    newSession.learnFrom(sessions);
+    if (std::ranges::any_of(sessions, [this](const auto& one) { return one->id == wanted_; }))
+        sidebar.select(std::exchange(wanted_, ""));
     for (const SessionEntryPointer& session : sessions)
         if (session->id == sidebar.selected())
             screen.open(session);
@@ -74,33 +77,6 @@ void App::open(std::string session)
 void App::tryAgain()
 {
     computer_.tryAgain();
-}
-
-Task<> App::startSession(std::string provider, std::string folder, std::string message)
-{
-    const std::string id = Uuid::draw(systemRandom()).value().lowerText();
-    protocol::HostRequest request{.op = Method::SessionStart, .commandId = id, .data = message};
-    if (provider == "practice")
-        request.practice = true;
-    else {
-        request.provider = {protocol::ProviderKind::Claude, provider};
-        request.project = folder;
-    }
-    Subscription line = host_->follow();
-    const auto receipt = co_await outcome(line.ask<protocol::Receipt>(request));
-    notice = !receipt ? wordsOf(receipt.error()) : !*receipt ? receipt->refusal().words() : "";
-    if (receipt && *receipt && (*receipt)->target)
-        sidebar.select(std::string((*receipt)->target->session));
-}
-
-void App::start(std::string provider, std::string folder, std::string message)
-{
-    tasks_.start(startSession(std::move(provider), std::move(folder), std::move(message)));
-}
-
-void App::startPractice()
-{
-    start("practice", "", "Show me how Korvo works.");
 }
 
 } // namespace korvo

@@ -2,6 +2,7 @@
 
 #include "app/computers/ComputerSessions.h"
 #include "app/session/SessionScreen.h"
+#include "app/start/NewSession.h"
 #include "client/store/AppDatabase.h"
 #include "client/store/SavedConversations.h"
 #include "hostinstall/LocalHost.h"
@@ -33,25 +34,22 @@ private: // the others are made of these
 public:
     Sidebar sidebar;
     SessionScreen screen;
-
-    Property<std::string, App> notice; // why the last start came to nothing
+    NewSession newSession;
 
     bool isLive() const { return computer_.isLive(); }
     std::string trouble() const; // why this computer doesn't answer
 
     void open(std::string session);
     void tryAgain();
-    void startPractice(); // a session that needs no account
-    void start(std::string provider, std::string folder, std::string message);
 
-    using Shown = Members<&App::sidebar, &App::screen, &App::isLive, &App::trouble, &App::open, &App::tryAgain,
-                          &App::startPractice, &App::start, &App::notice>;
+    using Shown = Members<&App::sidebar, &App::screen, &App::newSession, &App::isLive, &App::trouble, &App::open,
+                          &App::tryAgain>;
 
 private:
     void changed();
     Task<> tick();
-    Task<> startSession(std::string provider, std::string folder, std::string message);
 
+    std::string wanted_; // a session that was just started, until the computer lists it
     Watcher changes_{[this] { changed(); }};
     Tasks tasks_;
 };

@@ -56,7 +56,7 @@ void SessionScreen::update(SessionEntryPointer session)
 {
     session_ = std::move(session);
     title = session_->title;
-    place = session_->project + " · " + session_->agent + " · " + session_->computer;
+    place = (session_->isPractice ? "" : session_->project + " · ") + session_->agent + " · " + session_->computer;
     provider = session_->provider;
     doing = doingOf(*session_);
     placeholder = texts::messageAgent(session_->agent);

@@ -108,6 +108,8 @@ SessionEntryPointer makeSessionEntry(const SessionRow& row, std::span<const Atte
     entry.agent = agentName(row.provider);
     entry.project = firstOf({row.projectName, lastFolder(row.project)});
     entry.title = firstOf({row.label.value_or(""), row.name.value_or(""), row.worktree.value_or(""), entry.project});
+    entry.folder = row.project;
+    entry.isPractice = row.practice.value_or(false);
     entry.group = groupOf(row);
     entry.activity = row.activity;
     entry.sequence = row.stateSequence;

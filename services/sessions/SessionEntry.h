@@ -22,6 +22,8 @@ struct SessionEntry {
     std::string agent;    // its name for people
     std::string title;
     std::string project;
+    std::string folder; // where its agent works
+    bool isPractice = false;
 
     Group group = Group::Idle;
     std::optional<Activity> activity; // none: a state that a newer host has added

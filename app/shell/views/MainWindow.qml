@@ -1,5 +1,6 @@
 import QtQuick
 import Korvo.App.Session
+import Korvo.App.Start
 import Korvo.Design
 import Korvo.Models
 
@@ -29,7 +30,7 @@ Window {
             page.write()
         }
         onTryAgain: window.app.tryAgain()
-        onNewSession: window.app.startPractice()
+        onNewSession: sheet.begin()
     }
     SessionPage {
         id: page
@@ -43,8 +44,12 @@ Window {
         EmptyState {
             brand: true
             title: "Korvo"
-            message: window.app.notice || Texts.nothingOpen
-            Press { look: "primary"; text: Texts.newSession; enabled: window.app.isLive; onClicked: window.app.startPractice() }
+            message: Texts.nothingOpen
+            Press { look: "primary"; text: Texts.newSession; enabled: window.app.isLive; onClicked: sheet.begin() }
         }
+    }
+    StartSheet {
+        id: sheet
+        session: window.app.newSession
     }
 }
