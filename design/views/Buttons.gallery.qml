@@ -28,7 +28,7 @@ ExamplePage {
                 Press { look: "ghost"; icon: "terminal-window"; hint: "Terminal"; hovered: true }
                 Press { text: "Open in"; trailing: "caret-down" }
                 Press { text: "New session"; icon: "plus"; key: "Ctrl N" }
-                Press { look: "link"; text: "Show all" }
+                Press { look: "link"; text: "Show all"; height: 28 * Theme.textScale }
             }
         },
         Example {

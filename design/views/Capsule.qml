@@ -14,6 +14,7 @@ Item {
     property bool pressed: pointer.containsPress
     readonly property color words: look === "primary" ? Theme.canvas : look === "secondary" ? Theme.ink : "#FFFFFF"
     readonly property color ground: look === "primary" ? Theme.ink : look === "secondary" ? (Theme.dark ? Theme.groupedRowRaised : Theme.surface) : Theme.destructiveFill
+    property real wash: pressed ? 0.16 : hovered && !working ? 0.08 : 0
     signal clicked
 
     function act(event) {
@@ -32,15 +33,15 @@ Item {
     implicitWidth: parts.width + 40
     implicitHeight: Math.max(34, parts.height + 14)
     opacity: enabled || working ? 1 : Theme.dimmed(0.4)
+    Behavior on wash { enabled: !capsule.pressed; NumberAnimation { duration: Theme.motion.hover } }
 
     Surface {
         anchors { fill: parent; margins: capsule.pressed && !Theme.calm ? 1 : 0 }
         radius: height / 2
-        color: Qt.tint(capsule.ground, Theme.faint(capsule.words, capsule.pressed ? 0.16 : capsule.hovered && !capsule.working ? 0.08 : 0))
+        color: Qt.tint(capsule.ground, Theme.faint(capsule.words, capsule.wash))
         edge: capsule.look === "secondary" ? Theme.edge : "transparent"
         edgeWidth: Theme.edgeWidth
         ring: capsule.activeFocus ? Theme.faint(Theme.accent, 0.5) : "transparent"
-        Behavior on color { enabled: !capsule.pressed; ColorAnimation { duration: Theme.motion.hover } }
     }
     Row {
         id: parts

@@ -28,7 +28,8 @@ Item {
     property bool takesReturn: true    // else it leaves that key to the dialog where it stands
     signal clicked
 
-    readonly property real wash: !enabled ? 0 : pressed ? 0.14 : hovered || selected ? 0.08 : 0
+    readonly property real washed: !enabled ? 0 : pressed ? 0.14 : hovered || selected ? 0.08 : 0
+    property real wash: washed         // a press shows at once, and its end fades; a change of theme never does
     readonly property bool iconOnly: !text && !key
     readonly property bool bare: look === "link"
     readonly property bool filled: look === "primary" || look === "danger" || look === "waiting" || look === "round"
@@ -39,7 +40,7 @@ Item {
         case "waiting": return Theme.overPoppy
         case "round": return enabled ? Theme.canvas : Theme.muted
         case "link": return Theme.accent
-        case "ghost": return iconOnly ? Theme.faint(Theme.ink, 0.8) : wash ? Theme.ink : Theme.muted
+        case "ghost": return iconOnly ? Theme.faint(Theme.ink, 0.8) : washed ? Theme.ink : Theme.muted
         }
         return Theme.ink
     }
@@ -73,13 +74,13 @@ Item {
     implicitWidth: iconOnly ? implicitHeight : label.implicitWidth + others
     implicitHeight: bare ? label.implicitHeight : iconOnly ? size : Math.max(size, label.height + 8)
     opacity: enabled || look === "round" ? 1 : Theme.dimmed(0.45)
+    Behavior on wash { enabled: !press.pressed; NumberAnimation { duration: Theme.motion.hover } }
 
     Surface { // gives way a little to a press; scaled, it would tear
         anchors { fill: parent; margins: press.bare ? -3 : press.pressed && press.filled && !Theme.calm ? 1 : 0 }
         radius: press.look === "round" ? height / 2 : press.iconOnly || press.bare ? Theme.radius.small : Theme.radius.button
         color: press.bare ? "transparent" : press.fill
         ring: press.ringed ? Theme.faint(Theme.accent, 0.5) : "transparent"
-        Behavior on color { enabled: !press.pressed; ColorAnimation { duration: Theme.motion.hover } }
     }
     Row {
         anchors.centerIn: parent

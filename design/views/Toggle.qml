@@ -21,11 +21,11 @@ Surface {
     implicitWidth: 34
     implicitHeight: 20
     radius: 10
-    color: on ? Theme.accent : Theme.faint(Theme.ink, Theme.strong ? 0.5 : 0.22)
+    color: Theme.mix(Theme.faint(Theme.ink, Theme.strong ? 0.5 : 0.22), Theme.accent, (knob.x - 2) / 14)
     ring: activeFocus ? Theme.faint(Theme.accent, 0.5) : "transparent"
     opacity: enabled ? 1 : Theme.dimmed(0.45)
-    Behavior on color { ColorAnimation { duration: Theme.motion.press } }
     Surface {
+        id: knob
         x: toggle.on ? 16 : 2
         y: 2
         width: 16; height: 16; radius: 8

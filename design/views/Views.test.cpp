@@ -1,9 +1,12 @@
+#include "design/shown/testing/Picture.h"
 #include "design/shown/testing/ViewTest.h"
 
 #include <QtCore/QDir>
 #include <QtCore/QDirIterator>
+#include <QtCore/QFileInfo>
 #include <QtCore/QMimeData>
 #include <QtCore/QProcess>
+#include <QtCore/QSet>
 #include <QtGui/QAccessible>
 #include <QtGui/QClipboard>
 #include <QtGui/QGuiApplication>
@@ -59,22 +62,29 @@ struct Shown {
     std::unique_ptr<QQuickItem> root;
 };
 
-// The examples show each component in its states; a warning of any of them fails the test.
+// The examples show each component in its states; a warning of any of them fails the test. What nobody should change by
+// accident is compared with its pictures.
 TEST(Gallery, OpensAllPagesInEveryLook)
 {
     auto& views = testing::views();
+    const QSet<QString> pictured{"Buttons", "Lists"};
     int pages = 0;
     for (QDirIterator files("design/views", {"*.gallery.qml"}); files.hasNext();) {
         const QString file = files.next();
         SCOPED_TRACE(file.toStdString());
         ++pages;
+        const QString name = QFileInfo(file).fileName().section('.', 0, 0);
+        const bool isPictured = pictured.contains(name);
+        views.surroundings.wantsLessMotion = isPictured;
         Shown page(QUrl::fromLocalFile(QDir().absoluteFilePath(file)));
         for (const bool dark : {false, true}) {
             views.surroundings.isDark = dark;
             views.surroundings.wantsContrast = dark;
-            views.surroundings.wantsLessMotion = dark;
+            views.surroundings.wantsLessMotion = dark || isPictured;
             views.surroundings.textScale = dark ? 2 : 1;
             testing::settle(page.window);
+            if (isPictured)
+                EXPECT_TRUE(views::looksLike(page.window, qPrintable(name + (dark ? "-dark-large" : "-light"))));
         }
         views.surroundings.isDark = false;
         views.surroundings.wantsContrast = false;
