@@ -3,8 +3,8 @@ import Korvo.Models
 
 // `MenuRow`s at the button that opens them, or where the pointer is. It closes when one was chosen.
 //
-//     Press { id: more; text: Texts.more; onClicked: menu.openAt(more) }
-//     Menu { id: menu; MenuRow { text: Texts.rename; onClicked: rename() } }
+//     Press { id: more; text: "More"; onClicked: menu.openAt(more) }
+//     Menu { id: menu; MenuRow { text: "Rename"; onClicked: rename() } }
 Overlay {
     id: menu
 

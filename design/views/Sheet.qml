@@ -2,8 +2,8 @@ import QtQuick
 
 // Shows what is in it in the middle of the window, and dims the rest.
 //
-//     Press { text: Texts.remove; onClicked: asking.open() }
-//     Sheet { id: asking; Confirmation { confirm: Texts.remove; onCancelled: asking.close(); onConfirmed: { asking.close(); remove() } } }
+//     Press { text: "Remove"; onClicked: asking.open() }
+//     Sheet { id: asking; Confirmation { confirm: "Remove"; onCancelled: asking.close(); onConfirmed: { asking.close(); remove() } } }
 Overlay {
     id: sheet
 
