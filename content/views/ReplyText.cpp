@@ -118,6 +118,8 @@ void ReplyText::setViewTop(double top)
     if (top == viewTop_)
         return;
     viewTop_ = top;
+    if (isDragging_) // the text moves below a pointer that rests
+        selectTo(placeAt(mapFromScene(pointer_)));
     polish();
     Q_EMIT viewChanged();
 }
@@ -708,8 +710,8 @@ void ReplyText::mousePressEvent(QMouseEvent* event)
         anchor_ = unitAt(place);
     }
     selectTo(place);
-    isDragging_ = true;
-    setKeepMouseGrab(true);
+    pointer_ = event->scenePosition();
+    setDragging(true);
 }
 
 void ReplyText::mouseDoubleClickEvent(QMouseEvent* event)
@@ -721,6 +723,7 @@ void ReplyText::mouseMoveEvent(QMouseEvent* event)
 {
     if (!isDragging_)
         return;
+    pointer_ = event->scenePosition();
     selectTo(placeAt(event->position()));
     Q_EMIT selecting(event->position().y());
 }
@@ -729,8 +732,7 @@ void ReplyText::mouseReleaseEvent(QMouseEvent* event)
 {
     if (!isDragging_)
         return;
-    isDragging_ = false;
-    setKeepMouseGrab(false);
+    setDragging(false);
     if (const Range range = marked(); !range.isEmpty())
         offerSelection(textOf(range, reply_));
     else if (const Link link = linkAt(event->position()))
@@ -739,8 +741,15 @@ void ReplyText::mouseReleaseEvent(QMouseEvent* event)
 
 void ReplyText::mouseUngrabEvent()
 {
-    isDragging_ = false;
-    setKeepMouseGrab(false);
+    setDragging(false);
+}
+
+void ReplyText::setDragging(bool isDragging)
+{
+    if (std::exchange(isDragging_, isDragging) == isDragging)
+        return;
+    setKeepMouseGrab(isDragging);
+    Q_EMIT draggedChanged();
 }
 
 void ReplyText::hoverMoveEvent(QHoverEvent* event)

@@ -33,6 +33,7 @@ class ReplyText : public QQuickItem, public SpokenParts {
     Q_PROPERTY(double viewBottom READ viewBottom WRITE setViewBottom NOTIFY viewChanged)
     Q_PROPERTY(korvo::content::TextSelection* selection READ selection WRITE setSelection NOTIFY selectionChanged)
     Q_PROPERTY(QString key READ key WRITE setKey NOTIFY keyChanged) // which of the replies that share a selection this one is
+    Q_PROPERTY(bool isDragged READ isDragged NOTIFY draggedChanged) // the person selects with the mouse
     Q_PROPERTY(QString hoveredLink READ hoveredLink NOTIFY hoveredLinkChanged)
     Q_PROPERTY(QQmlComponent* codeTools MEMBER codeTools_) // stands in the corner of each code block
     Q_PROPERTY(QQmlComponent* diffView MEMBER diffView_)   // shows code that is a diff
@@ -58,6 +59,7 @@ public:
     void setSelection(TextSelection* selection);
     const QString& key() const { return key_; }
     void setKey(const QString& key);
+    bool isDragged() const { return isDragging_; }
     const QString& hoveredLink() const { return hoveredLink_; }
 
     Place placeAt(QPointF point);
@@ -84,7 +86,8 @@ Q_SIGNALS:
     void hoveredLinkChanged();
     void linkActivated(const QString& address);
     void menuRequested(double x, double y);
-    void selecting(double y); // by drag: whoever scrolls follows it
+    void selecting(double y); // the selection's end goes there: whoever scrolls follows it
+    void draggedChanged();
 
 protected:
     void updatePolish() override;
@@ -142,6 +145,7 @@ private:
     Range marked() const;
     Range unitAt(const Place& place) const;
     void selectTo(const Place& place);
+    void setDragging(bool isDragging);
     bool moveCaret(QKeyEvent* event);
     Link linkAt(QPointF point);
     Link nextLink(bool isForward) const; // from the focused one
@@ -178,7 +182,7 @@ private:
     bool showsCaret_ = false;       // the person came by keyboard, and walks through the text
     Unit unit_ = Unit::Character;
     bool isDragging_ = false;
-    QPointF pressed_;
+    QPointF pressed_, pointer_; // the pointer in the window
     quint64 lastClick_ = 0;
     int clicks_ = 0;
     Link hovered_, focused_;

@@ -7,8 +7,11 @@ RowFrame {
     property TextSelection selection
     property real viewTop: -1e9
     property real viewBottom: 1e9
+    readonly property alias isDragged: reply.isDragged
+    signal selecting(real y) // in the row
 
     ReplyView {
+        id: reply
         width: parent.width
         reply: agent.row.reply
         isGrowing: agent.row.isLive
@@ -17,5 +20,6 @@ RowFrame {
         selection: agent.selection
         viewTop: agent.viewTop - parent.y
         viewBottom: agent.viewBottom - parent.y
+        onSelecting: y => agent.selecting(y + parent.y)
     }
 }

@@ -35,6 +35,8 @@ Item {
                 selection: words
                 viewTop: -y
                 viewBottom: view.height - y
+                onSelecting: at => pull.follow(y + at, isDragged)
+                onIsDraggedChanged: pull.by = 0
             }
         }
         Component {
@@ -47,6 +49,20 @@ Item {
         Component { id: status; StatusRow {} }
     }
     TextSelection { id: words }
+    Timer { // a selection that leaves the view takes it along, for as long as the pointer stays out there
+        id: pull
+        property real by: 0
+        function follow(y, isDragged) {
+            const out = y < 0 ? y : Math.max(0, y - view.height + (isDragged ? 0 : 24))
+            if (!isDragged && out)
+                view.scrollBy(out)
+            by = isDragged ? Math.max(-60, Math.min(60, out / 3)) : 0
+        }
+        interval: 16
+        repeat: true
+        running: by !== 0
+        onTriggered: view.scrollBy(by)
+    }
     QtObject {
         id: unfolded_
         property var toggled: ({}) // away from what the settings say

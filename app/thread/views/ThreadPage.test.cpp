@@ -6,7 +6,10 @@
 #include "design/shown/testing/Picture.h"
 #include "design/shown/testing/ViewTest.h"
 
+#include <QtGui/QClipboard>
+#include <QtGui/QGuiApplication>
 #include <QtQml/QQmlComponent>
+#include <QtTest/QTest>
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
@@ -27,14 +30,23 @@ constexpr const char* page = R"(
 
 constexpr std::int64_t noon = 1'700'000'000'000;
 
+// They stay: views keep what was shared with them.
+void shareSettings()
+{
+    static const testing::TemporaryFolder folder;
+    struct Kept {
+        LoopThread client;
+        Defaults defaults{folder.path(), client};
+        Settings settings{defaults};
+    };
+    static Kept& kept = *new Kept;
+    static const bool isShared = (testing::views().share("Settings", kept.settings), true);
+    static_cast<void>(isShared);
+}
+
 TEST(ThreadPage, ShowsAConversation)
 {
-    testing::TemporaryFolder folder;
-    LoopThread client;
-    Defaults defaults(folder.path(), client);
-    Settings settings(defaults);
-    testing::views().share("Settings", settings);
-
+    shareSettings();
     ConversationSnapshot snapshot{.turns = {{.id = "turn", .startedAt = noon, .endedAt = noon + 61'000}}};
     const auto add = [&](ConversationItem item) {
         item.id = fmt::format("{}", snapshot.items.size());
@@ -62,6 +74,39 @@ TEST(ThreadPage, ShowsAConversation)
     testing::settle(*window);
     EXPECT_TRUE(window->findChild<ThreadView*>("thread")->atEnd());
     EXPECT_TRUE(views::looksLike(*window, "conversation"));
+}
+
+TEST(ThreadPage, ScrollsWithASelectionThatLeavesIt)
+{
+    shareSettings();
+    std::string text;
+    for (int line = 0; line < 200; ++line)
+        text += fmt::format("Line {}.\n\n", line);
+    ConversationItem reply{.id = "0", .kind = ProviderRecordKind::Message, .role = MessageRole::Assistant, .text = text};
+    Thread thread;
+    thread.show({.items = {std::make_shared<const ConversationItem>(reply)}}, noon);
+    QQmlComponent component(&testing::views().engine());
+    component.setData(page, {});
+    auto* const shown = show(thread, nullptr);
+    std::unique_ptr<QQuickWindow> window(
+        qobject_cast<QQuickWindow*>(component.createWithInitialProperties({{"thread", QVariant::fromValue<QObject*>(shown)}})));
+    ASSERT_TRUE(window) << component.errorString().toStdString();
+    shown->setParent(window.get());
+    testing::settle(*window);
+
+    auto& view = *window->findChild<ThreadView*>("thread");
+    const double before = view.start();
+    QTest::mousePress(window.get(), Qt::LeftButton, {}, {300, 500});
+    QTest::mouseMove(window.get(), {300, 300});
+    QTest::mouseMove(window.get(), {300, -40});
+    EXPECT_TRUE(testing::waitUntil([&] { return view.start() < before - 0.2; }));
+    QTest::mouseRelease(window.get(), Qt::LeftButton, {}, {300, -40});
+    testing::settle(*window);
+    const double after = view.start();
+    testing::settle(*window);
+    EXPECT_EQ(view.start(), after);
+    QTest::keySequence(window.get(), QKeySequence::Copy);
+    EXPECT_GT(QGuiApplication::clipboard()->text().count("Line"), 50);
 }
 
 } // namespace
