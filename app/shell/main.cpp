@@ -22,7 +22,11 @@ int main(int count, char** arguments)
 
     QGuiApplication application(count, arguments);
     views::WindowLoop loop;
-    LoopThread client;
+    const std::string host = makeHostFolder().value_or("");
+    const std::string data = std::filesystem::path(host).parent_path() / "client";
+    LoopThread storage;
+    SavedData saved(storage, data + "/sessions.sqlite");
+    LoopThread client; // ends before what it saves to
     Defaults defaults(configurationFolder(), client);
     Settings settings(defaults);
     Surroundings surroundings;
@@ -32,10 +36,6 @@ int main(int count, char** arguments)
     const Appearance appearance(settings, surroundings, views.surroundings, views.theme);
     views.share("Settings", settings);
 
-    const std::string host = makeHostFolder().value_or("");
-    const std::string data = std::filesystem::path(host).parent_path() / "client";
-    LoopThread storage;
-    SavedData saved(storage, data + "/sessions.sqlite");
     App app(client, saved.conversations(), {.hostSocket = host + "/host.sock",
                                             .host = {.program = program / "korvo-host",
                                                      .arguments = {"--default-state-dir"},

@@ -91,13 +91,13 @@ Task<> OpenConversation::followHost(std::shared_ptr<HostClient> host)
         followEnd = *end;
 }
 
-void OpenConversation::stopFollowing()
+Task<> OpenConversation::settle()
 {
     host_ = nullptr;
     following_.stop();
     isFollowed = false;
     if (feed_)
-        tasks_.start(on(client_, [feed = feed_] { return feed->settle(); }));
+        co_await on(client_, [feed = feed_] { return feed->settle(); });
 }
 
 void OpenConversation::close()

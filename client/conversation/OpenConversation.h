@@ -33,7 +33,9 @@ public:
 
     // Goes on until `followEnd` says why not; then it may be called again.
     void follow(std::shared_ptr<HostClient> host);
-    void stopFollowing(); // what was received is saved
+
+    // Follows no longer, and ends when all that was received is saved.
+    Task<> settle();
 
     void close(); // for good: nothing is shown any more, and nothing saved
 

@@ -1,5 +1,6 @@
 #include "client/conversation/OpenConversations.h"
 
+#include "client/log/Log.h"
 #include "localization/texts/conversation.h"
 
 #include <charconv>
@@ -65,11 +66,12 @@ Result<OpenConversations::Handle> OpenConversations::open(const core::SessionTar
 
     Entry& entry = entryFor(target);
     ++entry.handles;
-    const auto giveBack = [self = self_, conversation = entry.conversation, lease = plan->lease](OpenConversation*) {
+    auto giveBack = [self = self_, conversation = entry.conversation, lease = plan->lease](OpenConversation*) mutable {
+        const auto held = std::move(conversation); // somebody may still have a weak pointer, and with it all of this
         if (*self != nullptr)
-            (*self)->release(conversation->target, lease);
+            (*self)->release(held->target, lease);
     };
-    return Handle(entry.conversation.get(), giveBack);
+    return Handle(entry.conversation.get(), std::move(giveBack));
 }
 
 OpenConversations::Entry& OpenConversations::entryFor(const core::SessionTarget& target)
@@ -88,7 +90,7 @@ void OpenConversations::release(const core::SessionTarget& target, const core::R
         return; // all were closed
     Entry& entry = entryFor(target);
     if (--entry.handles == 0)
-        entry.conversation->stopFollowing();
+        tasks_.start(settle(entry.conversation));
     forget(*plan);
     if (!isWatchingMemory_)
         tasks_.start(watchMemory());
@@ -104,6 +106,26 @@ void OpenConversations::forget(const core::Residency::Plan& plan)
 void OpenConversations::dropWarm()
 {
     forget(residency_.dropWarm());
+}
+
+Task<> OpenConversations::settle(std::shared_ptr<OpenConversation> given)
+{
+    const auto conversation = std::move(given); // and let go of at the end
+    ++settling_;
+    if (const Outcome settled = co_await outcome(conversation->settle()); !settled)
+        logs::storage.failure("Settle conversation", settled.error());
+    if (--settling_ == 0 && finishing_)
+        (*std::exchange(finishing_, std::nullopt))({});
+}
+
+Task<> OpenConversations::finish()
+{
+    isClosed_ = true;
+    for (const Entry& entry : entries_)
+        if (entry.handles > 0)
+            tasks_.start(settle(entry.conversation));
+    if (settling_ > 0)
+        co_await answered<void>([this](Answer<void> answer) { finishing_.emplace(std::move(answer)); });
 }
 
 void OpenConversations::closeAll()
