@@ -1,5 +1,6 @@
 #include "core/records/provider/ProviderRecord.h"
 #include "host/store/HostStore.h"
+#include "tests/testing/AgentScripts.h"
 #include "tests/testing/RunningHost.h"
 
 #include <gmock/gmock.h>
@@ -24,67 +25,6 @@ using testing::memberOf;
 using testing::Program;
 using testing::RunningHost;
 
-constexpr int last = 300;
-
-std::string allNumbers()
-{
-    std::string numbers;
-    for (int number = 1; number <= last; ++number)
-        numbers += fmt::format("{},", number);
-    return numbers;
-}
-
-// Both agents count piece by piece, edit a file, ask to run a command whose end they never tell, and answer to a second
-// message.
-constexpr std::string_view acpAgent = R"(< session/prompt
-    take id id
-    repeat LAST
-    > {"jsonrpc":"2.0","method":"session/update","params":{"sessionId":"native","update":{"sessionUpdate":"agent_message_chunk","content":{"type":"text","text":"${count},"}}}}
-    end
-    > {"jsonrpc":"2.0","method":"session/update","params":{"sessionId":"native","update":{"sessionUpdate":"tool_call","toolCallId":"edit","title":"Edit","kind":"edit","status":"pending","content":[{"type":"diff","path":"/notes","oldText":"old\n","newText":"new\n"}]}}}
-    > {"jsonrpc":"2.0","method":"session/update","params":{"sessionId":"native","update":{"sessionUpdate":"tool_call_update","toolCallId":"edit","status":"completed"}}}
-    > {"jsonrpc":"2.0","method":"session/update","params":{"sessionId":"native","update":{"sessionUpdate":"tool_call","toolCallId":"run","title":"Run","kind":"execute","status":"in_progress","rawInput":{"command":"rm -rf src"}}}}
-    > {"jsonrpc":"2.0","id":7,"method":"session/request_permission","params":{"sessionId":"native","toolCall":{"toolCallId":"run","title":"Run","kind":"execute","rawInput":{"command":"rm -rf src"}},"options":[{"optionId":"yes","name":"Yes","kind":"allow_once"}]}}
-    < "id":7
-    > {"jsonrpc":"2.0","method":"session/update","params":{"sessionId":"native","update":{"sessionUpdate":"agent_message_chunk","content":{"type":"text","text":"It runs."}}}}
-    > {"jsonrpc":"2.0","id":${id},"result":{"stopReason":"end_turn"}}
-    < session/prompt
-    take id id
-    > {"jsonrpc":"2.0","method":"session/update","params":{"sessionId":"native","update":{"sessionUpdate":"agent_message_chunk","content":{"type":"text","text":"Yes."}}}}
-    > {"jsonrpc":"2.0","id":${id},"result":{"stopReason":"end_turn"}}
-)";
-
-constexpr std::string_view claudeAgent = R"(<< "type":"user"
-    > {"type":"system","subtype":"init","session_id":"native","cwd":"/","tools":[],"mcp_servers":[],"model":"m","permissionMode":"manual"}
-    > {"type":"stream_event","uuid":"a","session_id":"native","event":{"type":"message_start","message":{"id":"m1","role":"assistant","model":"m","content":[]}}}
-    > {"type":"stream_event","uuid":"b","session_id":"native","event":{"type":"content_block_start","index":0,"content_block":{"type":"text","text":""}}}
-    repeat LAST
-    > {"type":"stream_event","uuid":"c${count}","session_id":"native","event":{"type":"content_block_delta","index":0,"delta":{"type":"text_delta","text":"${count},"}}}
-    end
-    > {"type":"assistant","uuid":"d","session_id":"native","message":{"id":"m1","role":"assistant","model":"m","content":[{"type":"text","text":"NUMBERS"}]}}
-    > {"type":"stream_event","uuid":"e","session_id":"native","event":{"type":"content_block_stop","index":0}}
-    > {"type":"stream_event","uuid":"f","session_id":"native","event":{"type":"message_stop"}}
-    > {"type":"assistant","uuid":"g","session_id":"native","message":{"id":"m2","role":"assistant","model":"m","content":[{"type":"tool_use","id":"edit","name":"Edit","input":{"file_path":"/notes","old_string":"old\n","new_string":"new\n"}}]}}
-    > {"type":"user","uuid":"h","session_id":"native","message":{"role":"user","content":[{"type":"tool_result","tool_use_id":"edit","content":"Done"}]}}
-    > {"type":"assistant","uuid":"i","session_id":"native","message":{"id":"m3","role":"assistant","model":"m","content":[{"type":"tool_use","id":"run","name":"Bash","input":{"command":"rm -rf src"}}]}}
-    > {"type":"control_request","request_id":"r1","request":{"subtype":"can_use_tool","tool_name":"Bash","tool_use_id":"run","input":{"command":"rm -rf src"}}}
-    << control_response
-    > {"type":"assistant","uuid":"j","session_id":"native","message":{"id":"m4","role":"assistant","model":"m","content":[{"type":"text","text":"It runs."}]}}
-    > {"type":"result","uuid":"k","subtype":"success","is_error":false,"session_id":"native","result":"","num_turns":1}
-    << "type":"user"
-    > {"type":"assistant","uuid":"l","session_id":"native","message":{"id":"m5","role":"assistant","model":"m","content":[{"type":"text","text":"Yes."}]}}
-    > {"type":"result","uuid":"m","subtype":"success","is_error":false,"session_id":"native","result":"","num_turns":1}
-)";
-
-std::string withNumbers(std::string_view script)
-{
-    std::string numbered(script);
-    for (const auto& [mark, value] : {std::pair("LAST", std::to_string(last)), {"NUMBERS", allNumbers()}})
-        if (const std::size_t place = numbered.find(mark); place != std::string::npos)
-            numbered.replace(place, std::strlen(mark), value);
-    return numbered;
-}
-
 // What a client lists: an item's id with all that a person may see of it, its text behind a vertical bar.
 struct Items {
     std::vector<std::pair<std::string, std::string>> shown; // from top to bottom
@@ -104,9 +44,9 @@ protected:
     {
         host.serve();
         if (GetParam() == "Acp")
-            host.startAcp(std::string(RunningHost::acpOpening()) + withNumbers(acpAgent), R"(,"data":"Go")");
+            host.startAcp(testing::countingAcpAgent(), R"(,"data":"Go")");
         else
-            host.startClaude(withNumbers(claudeAgent), R"(,"data":"Go")");
+            host.startClaude(testing::countingClaudeAgent(), R"(,"data":"Go")");
     }
 
     Program client(const char* database)
@@ -192,7 +132,7 @@ TEST_P(Records, ComeThroughEveryCrashOnce)
         stored.erase(id);
     }
     EXPECT_THAT(stored, IsEmpty());
-    EXPECT_THAT(messages, ElementsAre(Pair(_, "Go"), Pair(_, allNumbers()), Pair(_, "It runs."), Pair(_, "Well?"),
+    EXPECT_THAT(messages, ElementsAre(Pair(_, "Go"), Pair(_, testing::countedNumbers()), Pair(_, "It runs."), Pair(_, "Well?"),
                                       Pair(_, "Yes.")));
     EXPECT_THAT(items.shown, Contains(Pair(_, AllOf(HasSubstr(code("tool_status", ToolStatus::Completed)),
                                                     HasSubstr(R"(-old\n+new\n)")))));
