@@ -45,6 +45,8 @@ struct Block {
     bool operator==(const Block&) const = default;
 };
 
+inline std::uint32_t sizeOf(const Block& block) { return static_cast<std::uint32_t>(block.text.size()); }
+
 using Blocks = std::vector<std::shared_ptr<const Block>>;
 
 } // namespace korvo::content

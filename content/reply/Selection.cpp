@@ -35,8 +35,6 @@ std::string tableText(const Block& table)
     return text;
 }
 
-std::uint32_t sizeOf(const Block& block) { return static_cast<std::uint32_t>(block.text.size()); }
-
 } // namespace
 
 Range wholeOf(const Reply& reply)

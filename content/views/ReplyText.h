@@ -106,6 +106,8 @@ protected:
     void focusOutEvent(QFocusEvent* event) override;
 
 private:
+    static constexpr double aheadOfView = 200; // laid out before it is seen
+
     struct Link { // a run of a block
         std::size_t block = SIZE_MAX;
         std::size_t run = 0;

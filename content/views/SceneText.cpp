@@ -24,6 +24,11 @@ void SceneText::addGlyphs(QPointF at, const QTextLine& line, int from, int to, c
     }
 }
 
+double pixelsOf(const QQuickItem& item)
+{
+    return item.window() ? item.window()->effectiveDevicePixelRatio() : 1;
+}
+
 void addRectangle(QSGNode* into, QQuickItem* item, const QRectF& area, const QColor& color, double radius, const QColor& edge)
 {
     QSGInternalRectangleNode* node =

@@ -44,6 +44,7 @@ private:
     std::vector<Glyphs> glyphs_;
 };
 
+double pixelsOf(const QQuickItem& item); // of the screen for one of the item's
 void addRectangle(QSGNode* into, QQuickItem* item, const QRectF& area, const QColor& color, double radius = 0,
                   const QColor& edge = {});
 void addImage(QSGNode* into, QQuickItem* item, const QImage& image, double pixels); // so many of its pixels make one
