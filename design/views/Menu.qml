@@ -18,7 +18,7 @@ Overlay {
         const above = item.mapToItem(menu, 0, point?.y ?? -4).y - ground.height
         ground.x = Math.max(8, Math.min(below.x, width - ground.width - 8))
         ground.y = below.y + ground.height <= height - 8 || above < 8 ? Math.max(8, Math.min(below.y, height - ground.height - 8)) : above
-        if (before === item) // by key
+        if (before === item && !point) // by key
             step(-1, 1)
     }
     // Goes on from a row to the next that can be chosen, and round at the end.

@@ -80,6 +80,8 @@ Flickable {
                 field.paste()
             }
         }
+        Keys.onMenuPressed: menu.open()
+        TextMenu { id: menu; edit: edit; paste: field.paste }
         LineSpacing { document: edit.textDocument; extra: 3 }
     }
     Label {

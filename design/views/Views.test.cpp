@@ -217,6 +217,27 @@ TEST(Menu, ChoosesByKeyOrPointerAndGivesTheFocusBack)
     EXPECT_FALSE(menu.isVisible());
 }
 
+TEST(TextMenu, CopiesWhatIsSelectedAndKeepsItSo)
+{
+    Shown page(R"(Column {
+        Field { objectName: "one"; width: 200; text: "single" }
+        MessageField { objectName: "many"; width: 200; text: "several" }
+    })");
+    for (const char* const name : {"one", "many"}) {
+        QQuickItem& field = page.find(name);
+        const QVariant before = field.property("text");
+        page.press(Qt::Key_Tab);
+        page.press(Qt::Key_A, Qt::ControlModifier);
+        QTest::mouseClick(&page.window, Qt::RightButton, {}, field.mapToScene({20, 8}).toPoint());
+        page.press(Qt::Key_Down);
+        page.press(Qt::Key_Return); // cuts
+        EXPECT_EQ(field.property("text"), "") << name;
+        page.press(Qt::Key_Menu);   // and chooses the first that can be: paste
+        page.press(Qt::Key_Return);
+        EXPECT_EQ(field.property("text"), before) << name;
+    }
+}
+
 TEST(Sheet, KeepsTheFocusUntilItCloses)
 {
     Shown page(R"(Row {

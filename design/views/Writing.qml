@@ -21,7 +21,9 @@ TextInput {
     selectedTextColor: Theme.ink
     font { family: look.family; pixelSize: look.pixelSize; weight: look.weight }
     cursorDelegate: Caret { owner: input }
+    Keys.onMenuPressed: menu.open()
 
+    TextMenu { id: menu; edit: input }
     Label {
         anchors { fill: parent; leftMargin: 0 }
         visible: !input.text && !input.preeditText
