@@ -28,7 +28,7 @@ TEST(Text, WritesAndReadsEveryPublishedEncoding)
 
 TEST(Text, RefusesEveryOtherForm)
 {
-    for (const auto text : {"6", "6G", "0x66", "6F", " 66"})
+    for (const auto text : {"6", "6G", "0x66", "6F", " 66", "+f", "-0"})
         EXPECT_EQ(readHex(text).error(), Error::InvalidEncoding) << text;
     // Missing, surplus or misplaced padding, spare bits that aren't zero, the other alphabet.
     for (const auto text : {"Zg", "Zg=", "Zg===", "=", "====", "Z===", "Zg==Zg==", "Zh==", "Zm9=", "-__-", "Zg==\n"})

@@ -74,7 +74,9 @@ public:
     std::pair<double, double> open(bool savesCheckpoint)
     {
         const auto start = std::chrono::steady_clock::now();
-        const auto elapsed = [&] { return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(); };
+        const auto elapsed = [&] {
+            return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+        };
         std::optional<double> first;
         Conversation conversation(target, saved, loop, [&](const ConversationSnapshotPointer&) {
             first = first.value_or(elapsed());

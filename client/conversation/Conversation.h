@@ -11,8 +11,8 @@ class SavedConversations;
 // and handed to the window. It belongs to the client's thread.
 class Conversation {
 public:
-    // Is called on the window's thread with the newest snapshot: at most once in 16 ms, and never while it still has the
-    // one before to do.
+    // Is called on the window's thread with the newest snapshot: at most once in 16 ms, and never while it still has
+    // the one before to do.
     using Show = std::function<void(ConversationSnapshotPointer)>;
 
     Conversation(const core::SessionTarget& target, SavedConversations& saved, Loop& window, Show show);

@@ -15,7 +15,7 @@ protected:
     {
         shown.clear();
         auto conversation = std::make_unique<Conversation>(
-            target, saved, loop, [this](ConversationSnapshotPointer snapshot) { shown.push_back(std::move(snapshot)); });
+            target, saved, loop, [this](ConversationSnapshotPointer next) { shown.push_back(std::move(next)); });
         EXPECT_TRUE(wait(conversation->open()));
         loop.runReady();
         return conversation;

@@ -22,7 +22,8 @@ constexpr auto markers = std::to_array<Marker>({
 
 DiffLine diffLine(std::string_view line)
 {
-    const Marker& marker = *std::ranges::find_if(markers, [&](const Marker& one) { return line.starts_with(one.text); });
+    const auto begins = [&](const Marker& marker) { return line.starts_with(marker.text); };
+    const Marker& marker = *std::ranges::find_if(markers, begins);
     return {marker.kind, marker.isShown ? line : line.substr(marker.text.size())};
 }
 

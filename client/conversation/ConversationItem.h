@@ -11,8 +11,8 @@
 namespace korvo {
 
 // One thing in a conversation: a message, a step of work, a question, an approval or a change of state, put together
-// from all that the host told of it. It never changes. What changed is a new object, so that threads share items without
-// locks, and whoever shows them finds what is new by comparing pointers.
+// from all that the host told of it. It never changes. What changed is a new object, so that threads share items
+// without locks, and whoever shows them finds what is new by comparing pointers.
 //
 // An empty text is an absent one. Times are milliseconds since 1970.
 struct ConversationItem {

@@ -17,8 +17,8 @@ public:
     const core::SessionTarget& target() const { return *projection_.target; }
     std::uint64_t cursor() const { return projection_.stream.cursor; } // the last event in it
 
-    // Events of this run in rising order. Those that are in it are passed over. Where some are missing or can't be read it
-    // goes on behind them: what it had stays, and snapshots are `truncated`.
+    // Events of this run in rising order. Those that are in it are passed over. Where some are missing or can't be read
+    // it goes on behind them: what it had stays, and snapshots are `truncated`.
     void take(std::span<const core::SessionEvent> events);
 
     // For one that is still empty: the next event begins a turn, so nothing that follows goes on with what came before.
@@ -29,7 +29,8 @@ public:
 
     Result<ThreadCheckpoint> checkpoint() const;
 
-    // `saved` is how far the events are on disk: a checkpoint that holds more is refused. After an error nothing has changed.
+    // `saved` is how far the events are on disk: a checkpoint that holds more is refused. After an error nothing has
+    // changed.
     Outcome restore(const ThreadCheckpoint& checkpoint, std::uint64_t saved);
 
     // Goes on showing what `shown` does: items that are the same become the same objects.

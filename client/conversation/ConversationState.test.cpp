@@ -24,7 +24,8 @@ std::string record(ProviderRecordKind kind, auto set)
 
 std::string working()
 {
-    return record(ProviderRecordKind::Turn, [](ProviderRecord& r) { r.name = turnStateName, r.phase = TurnPhase::Working; });
+    return record(ProviderRecordKind::Turn,
+                  [](ProviderRecord& r) { r.name = turnStateName, r.phase = TurnPhase::Working; });
 }
 
 std::string tool(ToolStatus status)
@@ -82,7 +83,8 @@ TEST(ConversationState, IsRestoredAsItWas)
 {
     ConversationState state(target);
     RecordEvents events(target);
-    events.message({working(), messageLine("Hello")}).add(1, "$ ls\r\n").message({messageLine("wor", RecordMode::Delta)});
+    events.message({working(), messageLine("Hello")}).add(1, "$ ls\r\n");
+    events.message({messageLine("wor", RecordMode::Delta)});
     state.take(events.all());
     const ConversationSnapshotPointer shown = state.snapshot();
     const ThreadCheckpoint checkpoint = state.checkpoint().value();

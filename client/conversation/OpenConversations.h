@@ -5,9 +5,9 @@
 
 namespace korvo {
 
-// All conversations in memory. Whoever shows one holds a handle, and as long as there is one it stays. The last three that
-// were closed stay too, so that they open again at once, unless memory is short. On the window's thread; what feeds them is
-// on the client's, which must end before the saved conversations go.
+// All conversations in memory. Whoever shows one holds a handle, and as long as there is one it stays. The last three
+// that were closed stay too, so that they open again at once, unless memory is short. On the window's thread; what
+// feeds them is on the client's, which must end before the saved conversations go.
 class OpenConversations {
 public:
     using Handle = std::shared_ptr<OpenConversation>;

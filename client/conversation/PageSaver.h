@@ -7,8 +7,8 @@ namespace korvo {
 
 class SavedConversations;
 
-// Saves the pages that a session's host sends: the first at once, those that follow together every second, or as soon as
-// 64 wait. On the client's thread.
+// Saves the pages that a session's host sends: the first at once, those that follow together every second, or as soon
+// as 64 wait. On the client's thread.
 class PageSaver {
 public:
     // `saved` hears how far the session is on disk, or why it isn't; then nothing more is saved.

@@ -4,6 +4,7 @@
 #include "client/host/HostClient.h"
 #include "client/host/Subscription.h"
 #include "client/store/SavedConversations.h"
+#include "client/store/StorageText.h"
 #include "core/protocol/SessionPages.h"
 
 namespace korvo {
@@ -38,6 +39,7 @@ std::string FollowEnd::words() const
     case Reason::BeganAnew: return {};
     case Reason::Refused: return refusal.words();
     case Reason::Failed: return wordsOf(error);
+    case Reason::NotSaved: return storageText(error);
     }
     return {};
 }
@@ -56,7 +58,7 @@ Task<FollowEnd> SessionFollower::follow(std::uint64_t through)
 {
     const Result<FollowEnd> end = co_await outcome(followPages(through));
     if (const Outcome kept = co_await outcome(saver_.finish()); !kept)
-        co_return FollowEnd{.reason = FollowEnd::Reason::Failed, .error = kept.error()};
+        co_return FollowEnd{.reason = FollowEnd::Reason::NotSaved, .error = kept.error()};
     co_return end.value_or(FollowEnd{.reason = FollowEnd::Reason::Failed, .error = end ? Error() : end.error()});
 }
 

@@ -18,12 +18,13 @@ struct FollowEnd {
         Reached,   // everything that was asked for is saved
         BeganAnew, // this run is over: the session has another one, or is gone
         Refused,
-        Failed,
+        Failed,    // the connection
+        NotSaved,  // this computer's disk
     };
 
     Reason reason{};
     Refusal refusal = {};
-    Error error = Error::Canceled; // of the connection or the disk, when it failed
+    Error error = Error::Canceled; // of the connection or the disk
 
     std::string words() const; // for the person; empty when nothing went wrong
 

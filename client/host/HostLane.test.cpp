@@ -3,6 +3,7 @@
 #include "base/testing/TemporaryFolder.h"
 #include "client/host/HostReply.h"
 #include "client/host/LocalConnection.h"
+#include "client/host/testing/Hello.h"
 #include "core/protocol/HostRequest.h"
 #include "core/protocol/SessionPages.h"
 
@@ -14,12 +15,6 @@
 
 namespace korvo {
 namespace {
-
-constexpr std::string_view hello =
-    R"({"id":"x","ok":true,"protocol":1,"negotiated":{"protocol":1,"supported":{"min":1,"max":1},"envelope_version":1,)"
-    R"("terminal_frame_version":6,"encoding":"json_control_binary_terminal","max_request_bytes":2097152,)"
-    R"("max_envelope_bytes":2101248,"max_terminal_columns":500,"max_terminal_rows":300},"now":1,"host":"h",)"
-    R"("host_name":"n","version":"1","host_build":1,"release_protocol":1,"capabilities":[],"unavailable":[]})";
 
 // Listens like a host, greets, and does something to the first request that no host does.
 class Liar {
@@ -54,7 +49,7 @@ private:
     {
         const FileDescriptor client(::accept(listener_.get(), nullptr, nullptr));
         if (const auto greeting = read(client.get()))
-            reply(client.get(), *greeting, hello);
+            reply(client.get(), *greeting, testing::helloReply);
         if (const auto request = read(client.get()))
             deed_(client.get(), *request);
         read(client.get()); // until the client has gone

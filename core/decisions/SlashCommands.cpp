@@ -66,7 +66,8 @@ Result<std::optional<SlashCommands>> readSlashCommands(std::string_view json)
         return std::nullopt;
     const json::Value* const source = list->find("source");
     const json::Value* const commands = list->find("commands");
-    const auto known = source != nullptr ? valueNamed<SlashCommands::Source>(source->string().value_or("")) : std::nullopt;
+    const std::string_view name = source != nullptr ? source->string().value_or("") : "";
+    const auto known = valueNamed<SlashCommands::Source>(name);
     if (!known || commands == nullptr || !commands->isArray() || commands->elements().size() > mostCommands)
         return Error::Malformed;
     SlashCommands read{.source = *known};

@@ -31,7 +31,8 @@ TEST(SlashCommands, AreRefusedWholeWhenOneIsWrong)
     EXPECT_EQ(readSlashCommands(listOf(129)).error(), Error::Malformed);
     for (const char* const wrong :
          {"", "[]", R"({"commands":[]})", R"({"commands":{"source":"codex","commands":[]}})",
-          R"({"commands":{"source":"acp","commands":{}}})", R"({"commands":{"source":"acp","commands":[{"name":"/"}]}})",
+          R"({"commands":{"source":"acp","commands":{}}})",
+          R"({"commands":{"source":"acp","commands":[{"name":"/"}]}})",
           R"({"commands":{"source":"acp","commands":[{"name":"a b"}]}})",
           R"({"commands":{"source":"acp","commands":[{"name":"a","hint":1}]}})"})
         EXPECT_EQ(readSlashCommands(wrong).error(), Error::Malformed) << wrong;

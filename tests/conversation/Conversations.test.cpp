@@ -65,8 +65,8 @@ protected:
             host.startClaude(testing::countingClaudeAgent(), R"(,"data":"Go")");
     }
 
-    // Each client gets a little further than the one before and dies somewhere else, until one has seen all that there is.
-    // The host dies once too.
+    // Each client gets a little further than the one before and dies somewhere else, until one has seen all that there
+    // is. The host dies once too.
     void followAndDie()
     {
         for (int snapshots = 1;; snapshots *= 2) {
@@ -169,7 +169,8 @@ TEST_F(ConversationsTest, HaveAllSlashCommands)
 {
     std::string commands;
     for (int i = 0; i < 128; ++i)
-        commands += fmt::format(R"({}{{"name":"c{}","description":"{}"}})", i == 0 ? "" : ",", i, std::string(400, 'd'));
+        commands +=
+            fmt::format(R"({}{{"name":"c{}","description":"{}"}})", i == 0 ? "" : ",", i, std::string(400, 'd'));
     host.serve();
     host.startAcp(fmt::format(
         R"({}> {{"jsonrpc":"2.0","method":"session/update","params":{{"sessionId":"native","update":{{"sessionUpdate":"available_commands_update","availableCommands":[{}]}}}}}}

@@ -10,8 +10,8 @@
 
 namespace korvo::testing {
 
-// The app without its windows: its database, connections and conversations on threads of their own, and the calling thread
-// in place of the window's.
+// The app without its windows: its database, connections and conversations on threads of their own, and the calling
+// thread in place of the window's.
 class AppClient {
 public:
     AppClient(const std::string& folder, const std::string& socket)

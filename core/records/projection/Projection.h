@@ -19,8 +19,8 @@ struct Projection {
     // Events that were fed before are passed over.
     Outcome feed(const SessionEvent& event, std::size_t itemLimit);
 
-    // The events up to this one can't be had. What is there stays, and what was open in it ends, since nobody knows how it
-    // went on.
+    // The events up to this one can't be had. What is there stays, and what was open in it ends, since nobody knows how
+    // it went on.
     void goOnBehind(std::uint64_t sequence);
 
     static constexpr std::uint32_t mostLines = 65; // a message

@@ -2,8 +2,8 @@
 
 #include <cstdio>
 
-// A client that follows a session up to an event, unless it's killed before: SOCKET SESSION FOLDER EVENT. It writes a line
-// for each snapshot that it would show, "lost …" when something is missing that stood in the one before.
+// A client that follows a session up to an event, unless it's killed before: SOCKET SESSION FOLDER EVENT. It writes a
+// line for each snapshot that it would show, "lost …" when something is missing that stood in the one before.
 int main(int, char** arguments)
 {
     using namespace korvo;
