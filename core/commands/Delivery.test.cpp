@@ -12,12 +12,12 @@ TEST(Delivery, GoesFromReservedToSettledAndStaysThere)
     const Delivery pending = Delivery{.total = 10}.reserved().value();
     EXPECT_EQ(pending.wrote(4)->state, State::Pending);
     EXPECT_EQ(pending.wrote(10)->state, State::Dispatched);
-    EXPECT_EQ(pending.wrote(11), Error::InvalidTransition);
+    EXPECT_EQ(pending.wrote(11).error(), Error::InvalidTransition);
     EXPECT_EQ(pending.failed()->state, State::Failed);
     EXPECT_EQ(pending.wrote(4)->failed()->state, State::Partial);
     EXPECT_EQ(pending.restarted().state, State::Uncertain);
     EXPECT_EQ(pending.wrote(10)->restarted().state, State::Dispatched);
-    EXPECT_EQ(pending.wrote(10)->failed(), Error::InvalidTransition);
+    EXPECT_EQ(pending.wrote(10)->failed().error(), Error::InvalidTransition);
     EXPECT_EQ(Delivery().reserved()->completed()->state, State::Dispatched);
 }
 
