@@ -210,8 +210,12 @@ TEST_P(RealAgent, SurvivesWhateverItsStreamLacksOrBrings)
     host_.activityUntil("Half an emoji.");
     EXPECT_TRUE(std::filesystem::exists(host_.project() + "/half\ufffd"));
 
-    const std::string deep = fmt::format(R"({{"file_path":"/","deep":{}{}}})", std::string(28, '['), std::string(28, ']'));
-    std::vector<ProviderApi::Block> many(40, ProviderApi::uses("Read", R"({"file_path":"/etc/hostname"})"));
+    const std::string notes = host_.project() + "/notes.txt";
+    std::ofstream(notes) << "Water the plants\n";
+    const std::string plain = fmt::format(R"({{"file_path":"{}"}})", notes);
+    const std::string deep = fmt::format(R"({{"file_path":"{}","deep":{}{}}})", notes, std::string(28, '['),
+                                         std::string(28, ']'));
+    std::vector<ProviderApi::Block> many(40, ProviderApi::uses("Read", plain));
     many.push_back(ProviderApi::uses("Read", deep));
     api_.answer(many);
     api_.answer({ProviderApi::says("Read them all.")});
@@ -258,7 +262,7 @@ TEST_P(RealAgent, HearsWhatWaitedWhileACommandRunsOn)
     api_.answer({ProviderApi::says("Now I am here.")});
     host_.activityUntil("Now I am here.");
     EXPECT_THAT(api_.lastQuestion(), HasSubstr("And now?"));
-    host_.statusUntil(R"("waiting_subagents":[{)");
+    host_.statusUntil(R"("session_state":"waiting_subagents")");
 }
 
 // With the account of a subscription.
