@@ -126,8 +126,10 @@ void Durability::run()
         lock.unlock();
         (void)flush(wanted); // A failure shows in `lost`, to everyone.
         handled = wanted;
-        if (copyBack)
+        if (copyBack) {
             checkpoint();
+            behind_ = false;
+        }
         lock.lock();
     }
     // In the same breath as the last look: whoever commits from now on flushes for itself.
@@ -187,7 +189,8 @@ Durability::Generation Durability::committed(Store& connection, int logPages)
     if (running()) {
         {
             const std::scoped_lock lock(mutex_);
-            checkpointWanted_ |= logPages >= checkpointPages;
+            if (logPages >= checkpointPages)
+                checkpointWanted_ = behind_ = true;
         }
         work_.notify_one();
     } else if (logPages >= checkpointPages) {

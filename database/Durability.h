@@ -41,6 +41,9 @@ public:
     bool running() const { return running_; }
     bool lost() const { return lost_; } // a flush has failed
 
+    // The log has grown long and is to be copied back: whoever can wait leaves the thread some time for it.
+    bool isBehind() const { return behind_; }
+
     // False when this generation isn't on disk yet: then `wake` is called after the next flush, to ask again.
     bool isDurableOrWake(Generation generation);
 
@@ -92,6 +95,7 @@ private:
     std::atomic<bool> running_ = false;
     std::atomic<bool> lost_ = false;
     std::atomic<bool> wakeWanted_ = false;
+    std::atomic<bool> behind_ = false;
     std::atomic<int> logPages_ = 0;
     int longestLog_ = 0; // in pages; from here on writers are held up
 

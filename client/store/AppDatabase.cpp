@@ -34,6 +34,23 @@ AppDatabase::~AppDatabase()
     answerWaiting();
 }
 
+Task<> AppDatabase::rest()
+{
+    co_await answered<void>([self = self_, &loop = loop_](Answer<void> answer) {
+        loop.post([self, answer = std::move(answer)]() mutable {
+            AppDatabase* const database = *self;
+            if (!database)
+                return;
+            // The next piece is worked on while the last one is flushed.
+            const Generation newest = database->file_.durability().current();
+            database->whenOnDisk(newest - std::min<Generation>(newest, 1), std::move(answer));
+        });
+    });
+    // Under steady writing by others it never quite does.
+    for (int time = 0; time < 10 && file_.durability().isBehind(); ++time)
+        co_await pause(std::chrono::milliseconds(5));
+}
+
 Result<AppDatabase::Generation> AppDatabase::transact(Kind kind, const std::function<Outcome()>& function)
 {
     return kind == Kind::read ? readIn(function) : writeIn(kind, function);

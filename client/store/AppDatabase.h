@@ -50,6 +50,10 @@ public:
         return run(Kind::note, std::move(function));
     }
 
+    // For long work in the background, after each of its notes: answers when all but the newest is on disk, and the
+    // database has caught up. Otherwise what others write would have to wait for all of it.
+    Task<> rest();
+
     Database& file() { return file_; }
 
 private:
@@ -67,12 +71,13 @@ private:
     template <class Function, class T = std::invoke_result_t<Function&, Store&>::value_type>
     Task<T> run(Kind kind, Function function)
     {
-        return answered<T>([self = self_, &loop = loop_, kind, function = std::move(function)](Answer<T> answer) mutable {
-            loop.post([self, kind, function = std::move(function), answer = std::move(answer)]() mutable {
-                if (AppDatabase* const database = *self)
-                    database->runHere(kind, function, std::move(answer));
+        return answered<T>(
+            [self = self_, &loop = loop_, kind, function = std::move(function)](Answer<T> answer) mutable {
+                loop.post([self, kind, function = std::move(function), answer = std::move(answer)]() mutable {
+                    if (AppDatabase* const database = *self)
+                        database->runHere(kind, function, std::move(answer));
+                });
             });
-        });
     }
 
     template <class Function, class T>
@@ -101,8 +106,8 @@ private:
     Database file_;
     Loop& loop_;
     std::unique_ptr<Store> connection_;
-    std::int64_t fileVersion_ = 0;  // changes with the commits of other processes
-    Generation newestWrite_ = 0;    // also of other processes, as far as they were seen
+    std::int64_t fileVersion_ = 0; // changes with the commits of other processes
+    Generation newestWrite_ = 0;   // also of other processes, as far as they were seen
     std::deque<Waiting> waiting_;
     std::shared_ptr<AppDatabase*> self_ = std::make_shared<AppDatabase*>(this); // none for work that comes too late
 };

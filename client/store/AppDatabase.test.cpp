@@ -22,7 +22,10 @@ protected:
     {
         return [](Store& store) { return store.queryInteger(countTurns); };
     }
-    static bool isReady(const auto& answer) { return answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }
+    static bool isReady(const auto& answer)
+    {
+        return answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    }
 
     AppDatabase& database() { return **store; }
 };

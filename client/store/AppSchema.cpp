@@ -63,8 +63,8 @@ Result<FileDescriptor> openFolder(const std::filesystem::path& path)
     return folder;
 }
 
-// The size of the file, 0 if there is none. It is closed to others if it wasn't. Never opened here: closing it would drop
-// the locks that another connection of this process has on it.
+// The size of the file, 0 if there is none. It is closed to others if it wasn't. Never opened here: closing it would
+// drop the locks that another connection of this process has on it.
 Result<std::int64_t> closeToOthers(int folder, const std::string& name)
 {
     struct stat status;

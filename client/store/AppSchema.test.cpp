@@ -65,7 +65,9 @@ TEST_F(AppSchema, IsMadeForItsOwnerAlone)
     EXPECT_EQ(store->queryInteger(selectVersion), 3);
     EXPECT_EQ(store->queryInteger("PRAGMA application_id"), 0x4b525643);
     EXPECT_EQ(store->queryInteger(countObjects), 77);
-    for (const auto& [name, mode] : {std::pair(path, 0100600u), {path + "-wal", 0100600u}, {folder / "client", 040700u}}) {
+    const std::pair<std::string, mode_t> modes[] = {
+        {path, 0100600}, {path + "-wal", 0100600}, {folder / "client", 040700}};
+    for (const auto& [name, mode] : modes) {
         struct stat status;
         ASSERT_EQ(::stat(name.c_str(), &status), 0);
         EXPECT_EQ(status.st_mode, mode) << name;
@@ -95,7 +97,8 @@ TEST_F(AppSchema, GrowsFromEachVersion)
         EXPECT_THAT(read(*store, "SELECT text FROM draft_versions"), ElementsAre("older"));
         EXPECT_THAT(read(*store, "SELECT command FROM draft_submission_claims"), ElementsAre("first"));
         EXPECT_THAT(read(*store, "SELECT command FROM draft_review_holds"), ElementsAre("second"));
-        ASSERT_TRUE(store->runScript("DROP TABLE voice_call_turns_fts;DROP TABLE voice_call_turns;PRAGMA user_version=2"));
+        ASSERT_TRUE(store->runScript("DROP TABLE voice_call_turns_fts;DROP TABLE voice_call_turns;"
+                                     "PRAGMA user_version=2"));
     }
     EXPECT_EQ(openAppStore(database).value()->queryInteger(countObjects), 77);
 }

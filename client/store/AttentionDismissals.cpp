@@ -8,7 +8,8 @@ namespace {
 constexpr std::size_t largestNotice = 64 * 1024;
 
 constexpr Sql selectOne = "SELECT record FROM overview_dismissals WHERE host=? AND attention=?";
-constexpr Sql selectSome = "SELECT record FROM overview_dismissals WHERE host=? ORDER BY attention DESC LIMIT 256 OFFSET ?";
+constexpr Sql selectSome = "SELECT record FROM overview_dismissals WHERE host=? ORDER BY attention DESC "
+                           "LIMIT 256 OFFSET ?";
 constexpr Sql countAll = "SELECT COUNT(*) FROM overview_dismissals WHERE host=?";
 constexpr Sql write = "INSERT INTO overview_dismissals(host,attention,record) VALUES(?,?,?) "
                       "ON CONFLICT(host,attention) DO UPDATE SET record=excluded.record";

@@ -10,7 +10,8 @@ constexpr std::size_t largestTerminal = 256 * 1024;
 constexpr std::size_t largestRecord = 64 * 1024;
 constexpr std::size_t mostRecords = 128;
 
-constexpr Sql insertGap = "INSERT OR IGNORE INTO replica_retention_gaps(target,after_cursor,through_cursor) VALUES(?,?,?)";
+constexpr Sql insertGap = "INSERT OR IGNORE INTO replica_retention_gaps(target,after_cursor,through_cursor) "
+                          "VALUES(?,?,?)";
 
 constexpr Sql selectThread = "SELECT cursor,checkpoint,omitted,terminal FROM projection_checkpoints WHERE target=?";
 constexpr Sql selectThreadCursor = "SELECT cursor FROM projection_checkpoints WHERE target=?";

@@ -9,10 +9,10 @@ namespace korvo {
 
 // A thread as it stood at one event, to be restored without what came before.
 struct ThreadCheckpoint {
-    std::uint64_t cursor = 0;     // of the last event in it
-    ByteVector projection;        // up to 64 MiB
-    bool omittedHistory = false;  // older items had been left out
-    ByteVector terminal;          // up to 256 KiB
+    std::uint64_t cursor = 0;    // of the last event in it
+    ByteVector projection;       // up to 64 MiB
+    bool omittedHistory = false; // older items had been left out
+    ByteVector terminal;         // up to 256 KiB
 
     friend bool operator==(const ThreadCheckpoint&, const ThreadCheckpoint&) = default;
 };
@@ -52,7 +52,7 @@ public:
     };
     Task<> saveRecords(std::vector<SessionRecord> records); // up to 128; those that didn't change aren't written
     Task<std::optional<ByteVector>> record(core::SessionTarget target);
-    Task<std::vector<ByteVector>> newestRecords(HostId host); // of 128 sessions, those saved last first
+    Task<std::vector<ByteVector>> newestRecords(HostId host); // of 128 sessions, the newest first
     Task<std::vector<ByteVector>> allRecords();               // in the order in which they came
 
 private:

@@ -12,10 +12,10 @@ constexpr Sql selectCursor = "SELECT sequence FROM cursors WHERE target=?";
 constexpr Sql writeCursor = "INSERT INTO cursors(target,sequence) VALUES(?,?) "
                             "ON CONFLICT(target) DO UPDATE SET sequence=excluded.sequence";
 
-constexpr Sql selectFirst = "SELECT sequence,message,kind,data FROM events WHERE target=? AND sequence>? AND sequence<=? "
-                            "ORDER BY sequence LIMIT ?";
-constexpr Sql selectLast = "SELECT sequence,message,kind,data FROM events WHERE target=? AND sequence>? AND sequence<=? "
-                           "ORDER BY sequence DESC LIMIT ?";
+constexpr Sql selectFirst = "SELECT sequence,message,kind,data FROM events WHERE target=? AND sequence>? "
+                            "AND sequence<=? ORDER BY sequence LIMIT ?";
+constexpr Sql selectLast = "SELECT sequence,message,kind,data FROM events WHERE target=? AND sequence>? "
+                           "AND sequence<=? ORDER BY sequence DESC LIMIT ?";
 constexpr Sql insertEvent = "INSERT OR REPLACE INTO events(target,sequence,message,kind,data) VALUES(?,?,?,?,?)";
 
 } // namespace

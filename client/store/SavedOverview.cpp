@@ -27,8 +27,8 @@ constexpr Sql writeScan = "INSERT INTO overview_scans(host,kind,record) VALUES(?
                           "ON CONFLICT(host,kind) DO UPDATE SET record=excluded.record";
 
 constexpr Sql writeEntry = "INSERT INTO overview_rows(host,kind,item,record,scan,active) VALUES(?,?,?,?,?,1) "
-                           "ON CONFLICT(host,kind,item) DO UPDATE SET record=excluded.record,scan=excluded.scan,active=1 "
-                           "WHERE record<>excluded.record OR scan<>excluded.scan OR active=0";
+                           "ON CONFLICT(host,kind,item) DO UPDATE SET record=excluded.record,scan=excluded.scan,"
+                           "active=1 WHERE record<>excluded.record OR scan<>excluded.scan OR active=0";
 constexpr Sql writeHint = "INSERT INTO overview_rows(host,kind,item,record,scan,active) VALUES(?,?,?,?,X'',1) "
                           "ON CONFLICT(host,kind,item) DO UPDATE SET record=excluded.record,active=1 "
                           "WHERE record<>excluded.record OR active=0";
@@ -174,10 +174,11 @@ Task<> SavedOverview::saveHints(HostId host, std::vector<OverviewEntry> sessions
 {
     if (!isSound(sessions, mostHints) || !isSound(attention, mostHints))
         co_await Result<void>(Error::InvalidArgument);
-    co_await database_.note([=, sessions = std::move(sessions), attention = std::move(attention)](Store& store) -> Outcome {
-        TRY(storeHints(store, host, OverviewKind::sessions, sessions));
-        return storeHints(store, host, OverviewKind::attention, attention);
-    });
+    co_await database_.note(
+        [host, sessions = std::move(sessions), attention = std::move(attention)](Store& store) -> Outcome {
+            TRY(storeHints(store, host, OverviewKind::sessions, sessions));
+            return storeHints(store, host, OverviewKind::attention, attention);
+        });
 }
 
 Task<std::vector<OverviewEntry>> SavedOverview::entries(HostId host, OverviewKind kind, std::size_t limit,

@@ -12,8 +12,8 @@ namespace korvo {
 enum class OverviewKind : std::uint8_t { sessions = 0, attention = 1 };
 
 struct OverviewEntry {
-    ByteVector key;     // its identity within computer and kind, 1 to 64 bytes
-    ByteVector record;  // as the computer told it, up to 64 KiB; the member `order` of a session's JSON puts it in its place
+    ByteVector key;    // its identity within computer and kind, 1 to 64 bytes
+    ByteVector record; // as the computer told it, up to 64 KiB; the member `order` of a session's JSON gives its place
 
     friend bool operator==(const OverviewEntry&, const OverviewEntry&) = default;
 };
@@ -38,7 +38,7 @@ struct OverviewScan {
 // Sessions stand in the order that their records tell, the latest first, then those without one; what wants attention
 // stands as it came.
 struct OverviewSnapshot {
-    std::vector<OverviewEntry> sessions;  // 256 at most, like the next
+    std::vector<OverviewEntry> sessions; // 256 at most, like the next
     std::vector<OverviewEntry> attention;
     std::uint64_t sessionCount = 0; // all there are
     std::uint64_t attentionCount = 0;

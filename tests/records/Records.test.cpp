@@ -1,3 +1,6 @@
+#include "client/store/SavedConversations.h"
+#include "client/store/history/HistorySnapshot.h"
+#include "client/store/testing/AppStore.h"
 #include "core/records/provider/ProviderRecord.h"
 #include "host/store/HostStore.h"
 #include "tests/testing/AgentScripts.h"
@@ -18,6 +21,7 @@ using ::testing::_;
 using ::testing::AllOf;
 using ::testing::Contains;
 using ::testing::ElementsAre;
+using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Pair;
@@ -49,17 +53,17 @@ protected:
             host.startClaude(testing::countingClaudeAgent(), R"(,"data":"Go")");
     }
 
-    Program client(const char* database)
+    Program client(const char* database, const char* program = "session-client")
     {
-        return Program({testing::builtProgram("session-client"), host.socket(), hexText(host.session().bytes()),
+        return Program({testing::builtProgram(program), host.socket(), hexText(host.session().bytes()),
                         folder / database});
     }
 
     // Each client gets a little further than the one before and dies somewhere else, until one has heard everything.
-    void followAndDie()
+    void followAndDie(const char* program = "session-client")
     {
         for (int steps = 1;; steps *= 2) {
-            Program dying = client("killed");
+            Program dying = client("killed", program);
             std::optional<std::string> line;
             for (int step = 0; step < steps && (line = dying.readLine()) == "step"; ++step) {
             }
@@ -139,6 +143,43 @@ TEST_P(Records, ComeThroughEveryCrashOnce)
     EXPECT_THAT(items.shown, Contains(Pair(_, AllOf(HasSubstr(code("tool_status", ToolStatus::Unknown)),
                                                     HasSubstr("command=rm -rf src")))));
     EXPECT_EQ(searchIndex(), messages);
+}
+
+TEST_P(Records, AreSavedByTheAppThroughEveryCrash)
+{
+    followAndDie("saving-client");
+    const std::string request = memberOf(host.statusUntil(R"("confirm_label")"), "pending_requests");
+    host.tell(fmt::format(R"("op":"session.approve","provider_request_id":{},"confirm":"remove")",
+                          memberOf(request, "id")));
+    host.statusUntil(R"("session_state":"idle")");
+    followAndDie("saving-client");
+    const std::map<std::string, std::string> expected = follow("undisturbed").stored;
+    host.stop();
+
+    testing::AppStore store(folder / "killed");
+    SavedConversations conversations(*store);
+    const std::uint64_t cursor = store.wait(conversations.cursor(host.session())).value();
+    const EventPage newest = store.wait(conversations.events(host.session(), {.limit = 512, .newest = true})).value();
+    ASSERT_EQ(newest.events().size(), std::min<std::uint64_t>(cursor, 512));
+    for (std::uint64_t sequence = cursor; const core::SessionEvent& event : newest.events() | std::views::reverse)
+        EXPECT_EQ(event.sequence, sequence--);
+
+    SavedHistory history(*store);
+    const HistorySnapshot snapshot = store.wait(history.snapshot(host.session())).value().value();
+    EXPECT_EQ(snapshot.upperCursor, cursor);
+    std::set<std::string> ids;
+    HistoryRange range;
+    do {
+        const HistoryPage page = store.wait(history.page(snapshot, range)).value();
+        for (const HistoryItem& item : page.items) {
+            const std::string id = item.entry.id.text();
+            EXPECT_TRUE(ids.insert(id).second);
+            ASSERT_TRUE(expected.contains(id)) << item.preview;
+            EXPECT_THAT(expected.at(id), EndsWith("|" + item.preview));
+        }
+        range.before = page.nextBefore;
+    } while (range.before);
+    EXPECT_EQ(ids.size(), expected.size());
 }
 
 INSTANTIATE_TEST_SUITE_P(, Records, ::testing::Values("Acp", "Claude"), [](const auto& agent) { return agent.param; });

@@ -17,14 +17,17 @@ enum State { building = 0, current = 1, retired = 2 };
 constexpr std::size_t mostBatches = 32;
 constexpr std::size_t mostBytes = 8 * 1024 * 1024;
 constexpr std::int64_t longestStep = 10'000'000; // nanoseconds
+constexpr std::size_t mostItems = 100;           // as long as that takes to write
 
 constexpr Sql selectGeneration = "SELECT target,cursor,goal,state FROM history_generations WHERE id=?";
 constexpr Sql selectCheckpoint = "SELECT checkpoint FROM history_generations WHERE id=?";
-constexpr Sql selectUnfinished = "SELECT id FROM history_generations WHERE target=? AND state=0 ORDER BY rowid DESC LIMIT 1";
+constexpr Sql selectUnfinished = "SELECT id FROM history_generations WHERE target=? AND state=0 "
+                                 "ORDER BY rowid DESC LIMIT 1";
 constexpr Sql selectHead = "SELECT generation FROM history_heads WHERE target=?";
 constexpr Sql insertGeneration = "INSERT INTO history_generations(id,target,checkpoint,cursor,goal,state,plan) "
                                  "VALUES(?,?,?,0,?,0,X'')";
-constexpr Sql extendGeneration = "UPDATE history_generations SET goal=MAX(?,cursor) WHERE id=? AND state=1";
+constexpr Sql extendGeneration = "UPDATE history_generations SET goal=MAX(?1,cursor) "
+                                 "WHERE id=?2 AND state=1 AND goal<>MAX(?1,cursor)";
 constexpr Sql saveGeneration = "UPDATE history_generations SET checkpoint=?,cursor=?,plan=? WHERE id=?";
 constexpr Sql retireUnfinished = "UPDATE history_generations SET state=2 WHERE target=? AND state=0";
 
@@ -113,8 +116,8 @@ Result<Uuid> chooseGeneration(Store& store, const SessionTarget& target, History
 class Step {
 public:
     Step(Store& store, const HistoryProgress& progress)
-        : store_(store), progress_(progress), key_(progress.generation.lowerText()), history_(progress_.target, memory_),
-          items_(store, progress.generation, progress_.target, memory_)
+        : store_(store), progress_(progress), key_(progress.generation.lowerText()),
+          history_(progress_.target, memory_), items_(store, progress.generation, progress_.target, memory_)
     {
     }
 
@@ -123,7 +126,7 @@ public:
         const std::int64_t end = clock.monotonicNanoseconds() + longestStep;
         TRY(restore());
         for (std::size_t batch = 0; batch < mostBatches && !progress_.isComplete() && bytes_ < mostBytes; ++batch) {
-            if (batch != 0 && clock.monotonicNanoseconds() >= end)
+            if (batch != 0 && (clock.monotonicNanoseconds() >= end || items_.changed() >= mostItems))
                 break;
             // What the next step finds first is refused there.
             if (const Outcome taken = takeBatch(); !taken) {
@@ -219,8 +222,8 @@ private:
 
     Outcome save()
     {
-        TRY(store_.execute(saveGeneration, TRY(checkpointOf(history_, reached())), number(progress_.cursor), Bytes(plan_),
-                           asBytes(key_)));
+        const ByteVector checkpoint = TRY(checkpointOf(history_, reached()));
+        TRY(store_.execute(saveGeneration, checkpoint, number(progress_.cursor), Bytes(plan_), asBytes(key_)));
         if (progress_.isComplete() && !progress_.published) {
             TRY(publish(store_, progress_.target, asBytes(key_)));
             progress_.published = true;
@@ -286,7 +289,10 @@ Task<HistoryProgress> HistoryBuild::begin(SessionTarget target, HistoryStart sta
 
 Task<HistoryProgress> HistoryBuild::step(HistoryProgress known)
 {
-    return database_.note([known, &clock = clock_](Store& store) { return takeStep(store, known, clock); });
+    const HistoryProgress reached =
+        co_await database_.note([known, &clock = clock_](Store& store) { return takeStep(store, known, clock); });
+    co_await database_.rest();
+    co_return reached;
 }
 
 Task<HistoryProgress> HistoryBuild::run(SessionTarget target, HistoryStart start)
@@ -314,8 +320,8 @@ Task<> HistoryBuild::removeRetired()
     for (const std::string& key : retired) {
         for (const Sql sql : removeRows) {
             const auto remove = [key, sql](Store& store) { return store.execute(sql, asBytes(key)); };
-            while (co_await database_.note(remove) != 0) {
-            }
+            while (co_await database_.note(remove) != 0)
+                co_await database_.rest();
         }
     }
 }

@@ -54,8 +54,8 @@ protected:
         do {
             const HistoryPage page = store->wait(history().page(from, range)).value();
             for (const HistoryItem& item : page.items) {
-                EXPECT_TRUE(items.emplace(item.entry.id.text(), hexText(item.record) + "|" + textOf(from, item.entry.id))
-                                .second);
+                const std::string all = hexText(item.record) + "|" + textOf(from, item.entry.id);
+                EXPECT_TRUE(items.emplace(item.entry.id.text(), all).second);
             }
             range.before = page.nextBefore;
         } while (range.before);
@@ -112,7 +112,9 @@ TEST_F(HistoryTest, ShowsTheSameWhileItGrowsAndIsBuiltAnew)
     ASSERT_TRUE(store->wait(build().removeRetired()));
     EXPECT_EQ(itemsOf(seen.rbegin()->second.first), seen.rbegin()->second.second);
     EXPECT_EQ(store->wait(history().page(seen.begin()->second.first, {})).error(), Error::HistoryPruned);
-    const auto count = [&](Sql sql) { return store->wait((**store).read([=](Store& s) { return s.queryInteger(sql); })); };
+    const auto count = [&](Sql sql) {
+        return store->wait((**store).read([=](Store& store) { return store.queryInteger(sql); }));
+    };
     EXPECT_EQ(count("SELECT COUNT(DISTINCT generation) FROM history_revisions"), 1);
     EXPECT_EQ(count("SELECT COUNT(*) FROM history_generations"), 1);
 }
@@ -190,8 +192,9 @@ TEST_F(HistoryTest, KeepsGrowingTextsInWholePieces)
     const auto pieces =
         store->wait((**store).read([](Store& s) { return s.queryInteger("SELECT COUNT(*) FROM history_text"); }));
     EXPECT_EQ(pieces, (said.size() + 65'535) / 65'536);
-    const HistoryText all = store->wait(history().content(snapshot(), page.items[0].entry.id, HistoryField::text, 65'536 * 2)).value();
-    EXPECT_THAT(all.gaps, ElementsAre(48 * words.size()));
+    const HistoryText third =
+        store->wait(history().content(snapshot(), page.items[0].entry.id, HistoryField::text, 65'536 * 2)).value();
+    EXPECT_THAT(third.gaps, ElementsAre(48 * words.size()));
 }
 
 } // namespace

@@ -34,17 +34,17 @@ constexpr Sql selectItem = "SELECT r.header,m.labels,substr(m.name,1,?),m.record
                            "r.sequence<=? ORDER BY r.sequence DESC,r.line DESC LIMIT 1";
 constexpr Sql selectName = "SELECT substr(m.name,?,?),length(m.name) FROM history_revisions r JOIN history_metadata m "
                            "ON m.digest=r.metadata WHERE r.generation=? AND r.id=? AND r.sequence=? AND r.line=?";
-constexpr Sql selectDetail = "SELECT substr(m.detail,?,?),length(m.detail) FROM history_revisions r JOIN history_metadata m "
-                             "ON m.digest=r.metadata WHERE r.generation=? AND r.id=? AND r.sequence=? AND r.line=?";
+constexpr Sql selectDetail = "SELECT substr(m.detail,?,?),length(m.detail) FROM history_revisions r "
+                             "JOIN history_metadata m ON m.digest=r.metadata WHERE r.generation=? AND r.id=? AND r.sequence=? AND r.line=?";
 
 // From the piece on in which the window begins.
 constexpr Sql selectPieces =
     "SELECT offset,data FROM history_text WHERE generation=?1 AND id=?2 AND epoch_sequence=?3 AND epoch_line=?4 AND "
-    "offset<?6 AND offset>=(SELECT MAX(offset) FROM history_text WHERE generation=?1 AND id=?2 AND epoch_sequence=?3 AND "
-    "epoch_line=?4 AND offset<=?5) ORDER BY offset";
+    "offset<?6 AND offset>=(SELECT MAX(offset) FROM history_text WHERE generation=?1 AND id=?2 AND epoch_sequence=?3 "
+    "AND epoch_line=?4 AND offset<=?5) ORDER BY offset";
 constexpr Sql selectTextGaps =
-    "SELECT DISTINCT offset FROM history_text_gaps WHERE generation=? AND id=? AND epoch_sequence=? AND epoch_line=? AND "
-    "offset BETWEEN ? AND ? AND (sequence,line)<=(?,?) ORDER BY offset";
+    "SELECT DISTINCT offset FROM history_text_gaps WHERE generation=? AND id=? AND epoch_sequence=? AND epoch_line=? "
+    "AND offset BETWEEN ? AND ? AND (sequence,line)<=(?,?) ORDER BY offset";
 
 constexpr Sql selectGaps = "SELECT after_cursor,through_cursor,reason FROM history_gaps WHERE generation=? AND "
                            "through_cursor>? AND through_cursor<=? ORDER BY after_cursor LIMIT ?";
@@ -294,8 +294,8 @@ Task<HistoryPage> SavedHistory::page(HistorySnapshot snapshot, HistoryRange rang
     });
 }
 
-Task<std::vector<HistoryItem>> SavedHistory::around(HistorySnapshot snapshot, std::uint64_t sequence, std::size_t before,
-                                                    std::size_t after)
+Task<std::vector<HistoryItem>> SavedHistory::around(HistorySnapshot snapshot, std::uint64_t sequence,
+                                                    std::size_t before, std::size_t after)
 {
     return database_.read([=](Store& store) -> Result<std::vector<HistoryItem>> {
         Reader reader(store, snapshot);

@@ -1,9 +1,8 @@
 #pragma once
 
+#include "base/Uuid.h"
 #include "client/store/AppDatabase.h"
 #include "client/store/history/HistoryRecords.h"
-
-#include "base/Uuid.h"
 
 // What a session's history shows at one moment. It stays the same while more is built in, and while a new generation
 // takes the place of this one; until the app ends, or for good if nothing was built anew.

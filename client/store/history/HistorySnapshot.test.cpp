@@ -63,7 +63,8 @@ TEST_F(HistoryReading, ComesInPages)
     core::RecordEvents events;
     for (int i = 1; i <= 9; ++i)
         events.message({messageLine(std::to_string(i))});
-    events.message({core::recordLine(ProviderRecordKind::Status, [](ProviderRecord& r) { r.name = "notify", r.text = "10"; })});
+    const auto notify = [](ProviderRecord& record) { record.name = "notify", record.text = "10"; };
+    events.message({core::recordLine(ProviderRecordKind::Status, notify)});
     const HistorySnapshot snapshot = build(events);
     const auto page = [&](HistoryRange range) { return store->wait(history().page(snapshot, range)).value(); };
 
@@ -110,7 +111,7 @@ TEST_F(HistoryReading, FindsWordsWhereverTheyLie)
     core::RecordEvents events;
     const std::string filler(65'530, '.');
     events.message({messageLine("The Caf\xc3\xa9 is closed")})
-        .message({messageLine(filler + "R\xc3\x89SUM\xc3\x89 after all")}) // lies across two windows, longer than "resume"
+        .message({messageLine(filler + "R\xc3\x89SUM\xc3\x89 after all")}) // across two windows, longer than "resume"
         .message({core::recordLine(ProviderRecordKind::Command,
                                    [](ProviderRecord& r) {
                                        r.toolId = "t", r.name = "shell", r.data.text = R"({"command":"make coffee"})";

@@ -12,8 +12,8 @@ using core::ItemId;
 
 constexpr std::size_t pieceSize = 64 * 1024;
 
-constexpr Sql selectItem = "SELECT r.header,m.record FROM history_revisions r JOIN history_metadata m ON m.digest=r.metadata "
-                           "WHERE r.generation=? AND r.id=? ORDER BY r.sequence DESC,r.line DESC LIMIT 1";
+constexpr Sql selectItem = "SELECT r.header,m.record FROM history_revisions r JOIN history_metadata m "
+                           "ON m.digest=r.metadata WHERE r.generation=? AND r.id=? ORDER BY r.sequence DESC,r.line DESC LIMIT 1";
 constexpr Sql selectOpenRequests =
     "SELECT id FROM history_revisions r WHERE generation=? AND request=? AND pending=1 AND NOT EXISTS(SELECT 1 FROM "
     "history_revisions n WHERE n.generation=r.generation AND n.id=r.id AND (n.sequence,n.line)>(r.sequence,r.line)) "
@@ -22,12 +22,12 @@ constexpr Sql selectOpenRequests =
 constexpr Sql hasMetadata = "SELECT COUNT(*) FROM history_metadata WHERE digest=?";
 constexpr Sql insertMetadata = "INSERT INTO history_metadata(digest,record,labels,name,detail) VALUES(?,?,?,?,?)";
 constexpr Sql insertItem = "INSERT INTO history_items(generation,id,first_sequence,first_line) VALUES(?,?,?,?)";
-constexpr Sql insertRevision = "INSERT INTO history_revisions(generation,id,sequence,line,header,metadata,pending,request) "
-                               "VALUES(?,?,?,?,?,?,?,?)";
+constexpr Sql insertRevision = "INSERT INTO history_revisions(generation,id,sequence,line,header,metadata,pending,"
+                               "request) VALUES(?,?,?,?,?,?,?,?)";
 constexpr Sql insertGap = "INSERT INTO history_text_gaps(generation,id,epoch_sequence,epoch_line,offset,sequence,line) "
                           "VALUES(?,?,?,?,?,?,?)";
-constexpr Sql selectLastPiece = "SELECT offset,data FROM history_text WHERE generation=? AND id=? AND epoch_sequence=? AND "
-                                "epoch_line=? ORDER BY offset DESC LIMIT 1";
+constexpr Sql selectLastPiece = "SELECT offset,data FROM history_text WHERE generation=? AND id=? AND "
+                                "epoch_sequence=? AND epoch_line=? ORDER BY offset DESC LIMIT 1";
 constexpr Sql writePiece = "INSERT OR REPLACE INTO history_text(generation,id,epoch_sequence,epoch_line,offset,data) "
                            "VALUES(?,?,?,?,?,?)";
 
@@ -115,6 +115,7 @@ Outcome StoredItems::store(const HistoryEntry& entry, const core::ItemValue& val
     }
     item.text += text;
     item.isNew |= !item.now;
+    changed_ += !item.isChanged;
     item.isChanged = true;
     item.now = Stored{entry, value};
     return item.textFrom + item.text.size() == entry.textBytes ? Outcome() : Error::InvalidStoredItem;
@@ -137,6 +138,7 @@ void StoredItems::undo()
         item.gaps.resize(undo.gapCount);
         item.now = std::move(undo.now);
         item.isNew = undo.isNew;
+        changed_ -= item.isChanged && !undo.isChanged;
         item.isChanged = undo.isChanged;
         item.textFrom = undo.textFrom;
         item.undo = 0;

@@ -28,6 +28,7 @@ public:
     void keep();
     void undo();
 
+    std::size_t changed() const { return changed_; } // how many items there are to write
     Outcome write();
 
 private:
@@ -70,6 +71,7 @@ private:
     std::pmr::memory_resource& memory_;
     std::unordered_map<core::ItemId, Item> items_;
     std::vector<Undo> undo_;
+    std::size_t changed_ = 0;
 };
 
 } // namespace korvo
