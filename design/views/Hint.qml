@@ -24,7 +24,7 @@ Item {
             height: words.height + 10
             radius: Theme.radius.small
             color: Theme.dark ? Theme.groupedRowRaised : Theme.ink
-            lift: 1
+            lift: Theme.dark ? 1 : 0 // words on ink need no shadow
             opacity: 0
             Component.onCompleted: opacity = 1
             Behavior on opacity { NumberAnimation { duration: Theme.motion.overlayIn } }
