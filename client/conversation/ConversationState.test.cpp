@@ -77,6 +77,11 @@ TEST(ConversationState, GoesOnBehindAGap)
     state.take(events.all());
     EXPECT_THAT(textsOf(*state.snapshot()), ElementsAre("before", "half", "after", "and on"));
     EXPECT_EQ(state.cursor(), events.all().back().sequence);
+
+    ConversationState restored(target);
+    ASSERT_TRUE(restored.restore(state.checkpoint().value(), state.cursor()));
+    restored.continueFrom(state.snapshot());
+    EXPECT_EQ(restored.snapshot()->items, state.snapshot()->items);
 }
 
 TEST(ConversationState, IsRestoredAsItWas)
