@@ -16,6 +16,11 @@ HostClient::HostClient(SocketLoop& loop, std::string socketPath)
 {
 }
 
+void HostClient::confirmOwnerActions(std::function<void(std::shared_ptr<OwnerQuestion>)> ask)
+{
+    loop_.post([link = link_, ask = std::move(ask)]() mutable { link->askOwner = std::move(ask); });
+}
+
 Subscription HostClient::follow()
 {
     return Subscription(loop_, link_);

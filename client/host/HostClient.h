@@ -10,6 +10,7 @@
 namespace korvo {
 
 class HostLink;
+class OwnerQuestion;
 class Subscription;
 struct Exchange;
 
@@ -23,8 +24,8 @@ public:
     //
     //     const auto sessions = co_await host.ask<protocol::SessionOverview<>>({.op = Method::SessionList, …});
     //
-    // A refusal is in the reply. The task ends with `HostUnavailable`, `HostOfAnotherUser`, `HostTimedOut`, `Disconnected`,
-    // `InvalidEnvelope` or `WrongResponse` when there is none; `wordsOf` has the words for each.
+    // A refusal is in the reply. The task ends with `HostUnavailable`, `HostOfAnotherUser`, `HostTimedOut`,
+    // `Disconnected`, `InvalidEnvelope` or `WrongResponse` when there is none; `wordsOf` has the words for each.
     template <class Type>
     Task<HostReply<Type>> ask(const protocol::HostRequest& request)
     {
@@ -33,9 +34,13 @@ public:
         });
     }
 
-    // Follows what happens: the first reply, and behind it what the host sends of its own accord. Each has a connection of
-    // its own.
+    // Follows what happens: the first reply, and behind it what the host sends of its own accord. Each has a connection
+    // of its own.
     Subscription follow();
+
+    // Called on the client's thread when a host wants its owner's word: show the phrase, and let go of the question
+    // when the request has ended. Without this, such requests are refused with `OwnerProofRequired`.
+    void confirmOwnerActions(std::function<void(std::shared_ptr<OwnerQuestion>)> ask);
 
     // For HostCommands.
     SocketLoop& loop() { return loop_; }

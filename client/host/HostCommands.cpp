@@ -85,8 +85,8 @@ Result<SavedCommand> settledBy(SavedCommand command, const protocol::Receipt& re
     if (receipt.accountFailure) {
         if (!hasFailed || command.operation != methodName(Method::HostAccountsLogin))
             return Error::WrongResponse;
-        TRY(take(command.accountFailure, SavedCommand::LoginFailure{std::string(receipt.accountFailure->reason),
-                                                                    std::string(receipt.accountFailure->providerMessage)}));
+        const auto& [reason, message] = *receipt.accountFailure;
+        TRY(take(command.accountFailure, SavedCommand::LoginFailure{std::string(reason), std::string(message)}));
     }
     if (receipt.failure) {
         if (!hasFailed || !launches)
@@ -130,7 +130,7 @@ public:
         const auto reply = co_await HostReply<protocol::Receipt>::read(*exchange.reply);
         if (reply)
             co_await save(command, co_await settledBy(command, *reply));
-        else if (reply.refusal().isHarmless || !exchange.wasGreeted)
+        else if (reply.refusal().isHarmless || !exchange.wasRun)
             co_await fail(command);
         co_return HostCommands::Sent{std::move(command), reply};
     }
@@ -215,13 +215,15 @@ Task<HostCommands::Sent> HostCommands::sendMessage(Message message, CommandWish 
         co_return co_await send({.op = Method::SessionInput, .target = target, .data = message.text}, std::move(wish));
     }
     // Where the status was refused, the message is for the same reason.
-    co_return co_await send({.op = Method::SessionMessage, .target = target, .data = message.text, .deliver = message.deliver},
-                            std::move(wish));
+    const protocol::HostRequest request{
+        .op = Method::SessionMessage, .target = target, .data = message.text, .deliver = message.deliver};
+    co_return co_await send(request, std::move(wish));
 }
 
 Task<HostCommands::Found> HostCommands::lookUp(SavedCommand command)
 {
-    return on(host_.loop(), [link = host_.link(), &database = database_, command = std::move(command)]() mutable -> Task<Found> {
+    return on(host_.loop(), [link = host_.link(), &database = database_,
+                             command = std::move(command)]() mutable -> Task<Found> {
         Sending sending(std::move(link), database);
         co_return co_await sending.lookUp(std::move(command));
     });

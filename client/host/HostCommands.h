@@ -14,8 +14,8 @@ struct CommandWish {
     std::optional<ByteVector> digest = {}; // of more than the request, such as a message's files
     bool isAgain = false;         // the host has no record of it (`lookUp`), and the person wants it sent once more
 
-    // A step of the transaction that writes the command down, such as claiming the draft that it carries. Its error undoes
-    // both, and nothing is sent.
+    // A step of the transaction that writes the command down, such as claiming the draft that it carries. Its error
+    // undoes both, and nothing is sent.
     std::function<Outcome(Store& store, const SavedCommand& command)> along = {};
 };
 
@@ -26,8 +26,8 @@ struct CommandWish {
 //     if (!sent.reply)
 //         show(sent.reply.refusal().words());
 //
-// The task ends with an error when there is no answer. Then the saved command is `Failed` if not all of it had left, and
-// else `Uncertain`, until `lookUp` finds out.
+// The task ends with an error when there is no answer. Then the saved command is `Failed` if not all of it had left,
+// and else `Uncertain`, until `lookUp` finds out.
 class HostCommands {
 public:
     HostCommands(HostClient& host, AppDatabase& database) : host_(host), database_(database) {} // both outlive it
@@ -46,7 +46,8 @@ public:
     };
     Task<Sent> sendMessage(Message message, CommandWish wish);
 
-    // Asks the host what became of a command that is uncertain. Unknown to the host, it stays so: it may not have come yet.
+    // Asks the host what became of a command that is uncertain. Unknown to the host, it stays so: it may not have come
+    // yet.
     struct Found {
         SavedCommand command;
         bool isKnown = false;

@@ -78,7 +78,7 @@ Task<> HostLane::greet()
         send({std::move(hello), std::move(answer)});
     });
     // Whatever waited for this connection has not left, and is told why.
-    exchange.left = exchange.wasGreeted = false;
+    exchange.left = exchange.wasRun = false;
     if (!exchange.reply)
         co_return refuseAll(exchange);
     const auto reply = HostReply<protocol::HelloReply>::read(*exchange.reply);

@@ -12,12 +12,12 @@ namespace korvo {
 struct Exchange {
     Result<HostMessage> reply = Error::Canceled;
     bool left = false;          // all of the request was sent: without a reply nobody knows what the host did
-    bool wasGreeted = true;     // false: the reply is the host's refusal to speak with this app at all
+    bool wasRun = true;         // false: the host refuses this app, or its owner does, and the request wasn't run
     std::uint64_t connection = 0;
 };
 
-// One connection to a host, opened when it is needed. The host answers its requests one after the other, so one is under
-// way and the rest waits here. On the client's thread.
+// One connection to a host, opened when it is needed. The host answers its requests one after the other, so one is
+// under way and the rest waits here. On the client's thread.
 class HostLane {
 public:
     HostLane(SocketLoop& loop, HostRoad& road);
@@ -25,7 +25,7 @@ public:
     Task<Exchange> exchange(WrittenRequest request); // its own errors are in the exchange
 
     bool isBusy() const { return current_ || !waiting_.empty() || isOpening_; }
-    std::uint64_t connection() const { return connection_ ? number_ : 0; } // another number for each; 0 while there's none
+    std::uint64_t connection() const { return connection_ ? number_ : 0; } // a number of its own; 0 while there's none
 
     // What comes besides replies, for who follows something on this connection.
     std::function<void(HostMessage)> pushed;

@@ -4,14 +4,17 @@
 #include "client/host/HostReply.h"
 #include "core/protocol/HelloReply.h"
 #include "core/protocol/HostRequest.h"
+#include "core/protocol/OwnerConfirmation.h"
 
 namespace korvo {
 namespace {
 
 using namespace std::chrono_literals;
+using protocol::Method;
 using protocol::MethodLane;
 
 constexpr std::int64_t restartTime = seconds(10);
+constexpr std::uint32_t longestWait = 3'000; // milliseconds that a host waits for its owner at once
 
 bool isAway(const Exchange& exchange)
 {
@@ -22,6 +25,26 @@ bool isBroken(const Exchange& exchange)
 {
     return isAway(exchange) || (!exchange.reply && (exchange.reply.error() == Error::Disconnected ||
                                                     exchange.reply.error() == Error::HostTimedOut));
+}
+
+// The code that the host refused with; empty when it didn't.
+std::string refusalOf(const Exchange& exchange)
+{
+    if (!exchange.reply)
+        return "";
+    Arena arena;
+    const auto refusal = detail::readRefusal(exchange.reply->payload(), arena);
+    return refusal ? refusal->code : "";
+}
+
+// What the app refuses in the host's place, as the host would say it.
+Exchange refused(std::string_view code)
+{
+    const std::string payload = fmt::format(R"({{"id":null,"ok":false,"error":"{}","not_dispatched":true}})", code);
+    std::string envelope(core::envelopeHeaderLength + payload.size(), '\0');
+    const core::EnvelopeView view{.payload = asBytes(payload), .kind = HostMessage::reply, .correlation = {}};
+    core::encodeEnvelope(view, {reinterpret_cast<Byte*>(envelope.data()), envelope.size()}).value();
+    return {.reply = HostMessage(std::move(envelope)), .wasRun = false};
 }
 
 } // namespace
@@ -42,12 +65,80 @@ HostLane& HostLink::laneFor(const WrittenRequest& request)
     return others_.emplace_back(loop_, *road_);
 }
 
-Task<Exchange> HostLink::exchange(WrittenRequest request)
+Task<Exchange> HostLink::sendOnce(WrittenRequest request)
 {
     Exchange exchange = co_await laneFor(request).exchange(std::move(request));
     if (exchange.reply)
         lastReply_ = systemClock().monotonicNanoseconds();
     co_return exchange;
+}
+
+Task<Exchange> HostLink::exchange(WrittenRequest request)
+{
+    const Exchange first = co_await sendOnce(request);
+    if (!askOwner || refusalOf(first) != "OwnerProofRequired")
+        co_return first;
+    const std::string confirmation = hexText(co_await systemRandom().draw<16>());
+    co_return co_await sendConfirmed(request.confirmedBy(confirmation), confirmation);
+}
+
+Task<Exchange> HostLink::sendConfirmed(WrittenRequest request, std::string confirmation)
+{
+    const Exchange asked = co_await sendOnce(request);
+    if (refusalOf(asked) != "OwnerConfirmationRequired")
+        co_return asked;
+    const Exchange word = co_await awaitOwner(std::move(confirmation));
+    if (!refusalOf(word).empty())
+        co_return word;
+    co_return co_await sendOnce(std::move(request));
+}
+
+// The host's word on the confirmation, or a refusal. Each question waits on a connection of its own, so nothing else
+// does.
+Task<Exchange> HostLink::awaitOwner(std::string confirmation)
+{
+    struct Asking {
+        bool isWithdrawn = false;
+        bool hasEnded = false;
+    };
+    const auto asking = std::make_shared<Asking>();
+    const std::unique_ptr<Asking, void (*)(Asking*)> end(asking.get(), [](Asking* it) { it->hasEnded = true; });
+    std::shared_ptr<OwnerQuestion> question;
+    while (true) {
+        const protocol::HostRequest wait{.op = Method::OwnerConfirmationWait,
+                                         .waitMilliseconds = question ? longestWait : 0, // the phrase at once
+                                         .ownerConfirmation = confirmation};
+        Exchange told = co_await sendOnce(co_await WrittenRequest::from(wait));
+        told.wasRun = false;
+        if (asking->isWithdrawn)
+            co_return refused("OwnerConfirmationWithdrawn");
+        if (!told.reply) {
+            withdraw(confirmation);
+            co_return refused("OwnerConfirmationInterrupted");
+        }
+        const auto state = co_await HostReply<protocol::ConfirmationStateView>::read(*told.reply);
+        if (!state || state->state != protocol::ConfirmationState::Pending)
+            co_return told;
+        if (question)
+            continue;
+        const auto giveUp = [this, asking, confirmation] {
+            if (!std::exchange(asking->isWithdrawn, true) && !asking->hasEnded)
+                withdraw(confirmation);
+        };
+        question = std::make_shared<OwnerQuestion>(loop_, std::string(state->phrase),
+                                                   std::chrono::seconds(state->expiresIn), giveUp);
+        askOwner(question);
+    }
+}
+
+// Nobody waits for it any more: the host needn't ask.
+void HostLink::withdraw(std::string confirmation)
+{
+    const auto decline = [](HostLink& self, std::string id) -> Task<> {
+        const protocol::HostRequest request{.op = Method::OwnerConfirmationDecline, .ownerConfirmation = id};
+        co_await self.sendOnce(co_await WrittenRequest::from(request));
+    };
+    tasks_.start(decline(*this, std::move(confirmation)));
 }
 
 Task<HostId> HostLink::host()

@@ -26,8 +26,8 @@ inline constexpr Accept acceptedInReplies = Accept::UnknownMembers | Accept::Nul
 //         co_return show(status.refusal().words());
 //     show(status->project);
 //
-// The record's texts lie in the reply. Copies share it, on all threads, and it never changes. Take out what you keep, or
-// hold on to a part: `std::shared_ptr<const protocol::SessionRow> row = reply.keep(reply->sessions.front())`.
+// The record's texts lie in the reply. Copies share it, on all threads, and it never changes. Take out what you keep,
+// or hold on to a part: `std::shared_ptr<const protocol::SessionRow> row = reply.keep(reply->sessions.front())`.
 template <class Type>
 class HostReply {
 public:

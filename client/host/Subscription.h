@@ -16,7 +16,8 @@ class HostLink;
 //     while (true)
 //         take(co_await events.next());
 //
-// Any thread with a loop may use it. When the connection breaks, `next` ends with the error: ask again, from where you are.
+// Any thread with a loop may use it. When the connection breaks, `next` ends with the error: ask again, from where you
+// are.
 class Subscription {
 public:
     Subscription(SocketLoop& loop, std::shared_ptr<HostLink> link);
@@ -25,7 +26,8 @@ public:
     template <class Type>
     Task<HostReply<Type>> ask(const protocol::HostRequest& request)
     {
-        return on(*loop_, [stream = stream_, written = WrittenRequest::from(request)]() mutable -> Task<HostReply<Type>> {
+        return on(*loop_, [stream = stream_,
+                           written = WrittenRequest::from(request)]() mutable -> Task<HostReply<Type>> {
             co_return co_await HostReply<Type>::read(co_await exchange(std::move(stream), co_await std::move(written)));
         });
     }

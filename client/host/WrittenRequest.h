@@ -19,6 +19,9 @@ struct WrittenRequest {
 
     Bytes body() const; // as JSON
 
+    // The same, under the id by which the owner is asked for their word.
+    WrittenRequest confirmedBy(std::string_view confirmation) const;
+
     // Under this id, whatever the record has. `InvalidRequest` when it is longer than hosts take.
     static Result<WrittenRequest> from(const protocol::HostRequest& request, const Uuid& id);
     static Result<WrittenRequest> from(const protocol::HostRequest& request); // under a new one

@@ -40,8 +40,8 @@ struct ErrorDetail {
 
     bool isEmpty() const
     {
-        return !grant && !rule && !path && !field && !limit && !size && !request && !kind && !state && !current && !method &&
-               !next && !retryAfter && !filter;
+        return !grant && !rule && !path && !field && !limit && !size && !request && !kind && !state && !current &&
+               !method && !next && !retryAfter && !filter;
     }
 };
 

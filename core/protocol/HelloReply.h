@@ -25,7 +25,8 @@ constexpr auto members(Record<Negotiation>)
     return record(required("protocol", &Negotiation::protocol), required("supported", &Negotiation::supported),
                   required("envelope_version", &Negotiation::envelopeVersion),
                   required("terminal_frame_version", &Negotiation::terminalFrameVersion),
-                  required("encoding", &Negotiation::encoding), required("max_request_bytes", &Negotiation::largestRequest),
+                  required("encoding", &Negotiation::encoding),
+                  required("max_request_bytes", &Negotiation::largestRequest),
                   required("max_envelope_bytes", &Negotiation::largestEnvelope),
                   required("max_terminal_columns", &Negotiation::terminalColumns),
                   required("max_terminal_rows", &Negotiation::terminalRows));
@@ -54,7 +55,8 @@ constexpr auto members(Record<HelloReply>)
                   required("host_name", &HelloReply::name), required("version", &HelloReply::version),
                   required("host_build", &HelloReply::build), required("release_protocol", &HelloReply::release),
                   optional("reset_at", &HelloReply::resetAt), optional("replaces", &HelloReply::replaces),
-                  required("capabilities", &HelloReply::capabilities), required("unavailable", &HelloReply::unavailable));
+                  required("capabilities", &HelloReply::capabilities),
+                  required("unavailable", &HelloReply::unavailable));
 }
 
 } // namespace korvo::protocol

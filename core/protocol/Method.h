@@ -29,8 +29,8 @@ bool isCommand(Method method);
 // Reads only, so that a client whose connection broke may ask the same host again. Never a command.
 bool isRecoverableRead(Method method);
 
-// On which connection a client should ask, since the host answers those of one connection one after the other: the usual
-// one, the one for files, or one of its own, always or only while the usual one is waited for.
+// On which connection a client should ask, since the host answers those of one connection one after the other: the
+// usual one, the one for files, or one of its own, always or only while the usual one is waited for.
 enum class MethodLane : std::uint8_t { Usual, Files, Own, Urgent };
 MethodLane methodLane(Method method);
 

@@ -57,9 +57,10 @@ struct ConfirmationStateView {
 
 constexpr auto members(Record<ConfirmationStateView>)
 {
-    return record(required("state", &ConfirmationStateView::state), required("confirmation_id", &ConfirmationStateView::id),
-                  required("phrase", &ConfirmationStateView::phrase), required("expires_in", &ConfirmationStateView::expiresIn),
-                  required("requester", &ConfirmationStateView::requester));
+    using View = ConfirmationStateView;
+    return record(required("state", &View::state), required("confirmation_id", &View::id),
+                  required("phrase", &View::phrase), required("expires_in", &View::expiresIn),
+                  required("requester", &View::requester));
 }
 
 } // namespace korvo::protocol

@@ -61,7 +61,8 @@ Outcome checkConfirmations(const std::optional<std::vector<ConfirmationView>>& l
 
 bool isCommand(const SlashCommand& command)
 {
-    return !command.name.empty() && command.name.size() <= 64 && command.name.find_first_of(" /\t\n") == command.name.npos &&
+    const std::string& name = command.name;
+    return !name.empty() && name.size() <= 64 && name.find_first_of(" /\t\n") == name.npos &&
            command.description.size() <= 512 && command.hint.size() <= 256;
 }
 
@@ -70,8 +71,8 @@ bool isCommand(const SlashCommand& command)
 Outcome checkReply(const StatusView& status, const core::SessionTarget& asked)
 {
     TRY(expect(read(status.target) == asked));
-    const ProviderSettings& settings = status.settings;
-    for (const auto& each : {settings.model, settings.effort, settings.providerId, settings.variant, settings.permission})
+    const auto& [model, effort, provider, variant, permission] = status.settings;
+    for (const auto& each : {model, effort, provider, variant, permission})
         TRY(expect(!each || (!each->empty() && each->size() <= longestSetting)));
     if (!status.commands)
         return {};

@@ -110,7 +110,8 @@ constexpr auto members(Record<StatusView>)
 {
     using View = StatusView;
     return record(
-        required("target", &View::target), required("session_state", &View::activity), required("state_seq", &View::stateSequence),
+        required("target", &View::target), required("session_state", &View::activity),
+        required("state_seq", &View::stateSequence),
         optional("idle_outcome", &View::idleOutcome), optional("waiting_input", &View::waitingInput),
         optional("waiting_subagents", &View::waitingSubagents), required("provider", &View::provider),
         required("project", &View::project), optional("shell", &View::shell), required("state", &View::state),

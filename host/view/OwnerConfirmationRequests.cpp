@@ -113,8 +113,9 @@ Result<Answer> awaitOwnerConfirmation(const Call& call, OwnerConfirmations& conf
     const std::int64_t until = std::min(call.waitsUntil(call.request.waitMilliseconds), asked.deadline);
     if (asked.isUndecided(now) && now < until)
         return Answer::wait(until);
+    const std::uint32_t left = secondsLeft(asked, now);
     return Reply(call)
-        .members(ConfirmationStateView{asked.state, asked.id, asked.phrase, secondsLeft(asked, now), viewOf(asked.requester)})
+        .members(ConfirmationStateView{asked.state, asked.id, asked.phrase, left, viewOf(asked.requester)})
         .finish();
 }
 

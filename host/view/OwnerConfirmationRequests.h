@@ -18,8 +18,8 @@ Result<Answer> confirmForOwner(const Call& call, OwnerConfirmations& confirmatio
 // Declines for the owner, by `confirmation_id`; or the requester gives up, by `owner_confirmation`.
 Result<Answer> declineOwnerConfirmation(const Call& call, OwnerConfirmations& confirmations, const Access& access);
 
-// What waits for the owner's word, for replies that tell of it beside other things. Only the owner may see it. The texts
-// lie in the confirmations.
+// What waits for the owner's word, for replies that tell of it beside other things. Only the owner may see it. The
+// texts lie in the confirmations.
 std::vector<ConfirmationView> viewsOf(const OwnerConfirmations& confirmations, std::int64_t now);
 
 // The requester learns what the owner said, as soon as they say it, at the latest after `wait_ms` or three seconds.

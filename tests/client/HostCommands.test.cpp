@@ -1,8 +1,10 @@
 #include "client/host/HostCommands.h"
 
 #include "client/host/LocalConnection.h"
+#include "client/host/OwnerQuestion.h"
 #include "client/host/testing/Awaited.h"
 #include "client/store/testing/AppStoreTest.h"
+#include "core/protocol/SessionPages.h"
 #include "tests/testing/AgentScripts.h"
 #include "tests/testing/RunningHost.h"
 
@@ -105,7 +107,8 @@ protected:
     bool hasHeard(int prompts)
     {
         const std::string history = host.history();
-        return history.contains(fmt::format("Hello {}", prompts + 1)) && !history.contains(fmt::format("Hello {}", prompts + 2));
+        const auto has = [&](int prompt) { return history.contains(fmt::format("Hello {}", prompt)); };
+        return has(prompts + 1) && !has(prompts + 2);
     }
 
     RunningHost host;
@@ -166,6 +169,30 @@ TEST_F(HostCommandsTest, AreFailedUntilTheirLastByteHasLeftAndThenUncertain)
     EXPECT_EQ(saved(other), found->command);
     host.activityUntil("Hello 2");
     EXPECT_TRUE(hasHeard(1));
+}
+
+TEST_F(HostCommandsTest, WaitForTheOwnerWhileAllElseGoesOn)
+{
+    host.stop();
+    host.serve({"--owner-proof", "required"});
+    std::promise<std::shared_ptr<OwnerQuestion>> asked;
+    client.confirmOwnerActions([&](std::shared_ptr<OwnerQuestion> question) { asked.set_value(std::move(question)); });
+    HostCommands commands(client, **store);
+    auto renamed = std::async(std::launch::async, [&] {
+        return awaited<HostCommands::Sent>(
+            [&] { return commands.send({.op = Method::HostRename, .name = "desk"}, {.id = id}); });
+    });
+    const std::shared_ptr<OwnerQuestion> question = asked.get_future().get();
+    EXPECT_THAT(question->phrase, ::testing::HasSubstr("desk"));
+    EXPECT_GT(question->expiresIn.count(), 0);
+    EXPECT_TRUE(awaited<HostReply<protocol::SessionList<>>>(
+        [&] { return client.ask<protocol::SessionList<>>({.op = Method::SessionList}); }));
+
+    question->withdraw();
+    const auto sent = renamed.get();
+    ASSERT_TRUE(sent) << errorName(sent.error());
+    EXPECT_EQ(sent->reply.refusal().code, "OwnerConfirmationWithdrawn");
+    EXPECT_EQ(saved(id)->delivery.state, State::Failed);
 }
 
 TEST_F(HostCommandsTest, MayBeSentAgainWhenTheHostNeverHadThem)
