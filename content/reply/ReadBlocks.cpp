@@ -360,7 +360,8 @@ private:
             if (block_.text.ends_with(' ') || block_.text.ends_with('\n'))
                 block_.text.pop_back();
             for (Run& run : block_.runs)
-                run.to = std::min(run.to, static_cast<std::uint32_t>(block_.text.size()));
+                run.to = std::min(run.to, sizeOf(block_));
+            std::erase_if(block_.runs, [](const Run& run) { return run.from >= run.to; });
             finish();
         }
         start(Block::Kind::Item, bulletDepth_ + bulletColumns_.size() - 1);
