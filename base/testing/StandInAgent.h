@@ -21,6 +21,7 @@ namespace korvo::testing {
 //     leave                        goes on as a process that has left its parent and its login session
 //     >- {"half                    writes a text without the end of its line
 //     hush                         ends its output and stays
+//     become /bin/tool             goes on as that program, with the same arguments
 //     die 9                        ends by this signal
 //     exit 3
 //

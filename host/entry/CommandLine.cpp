@@ -1,5 +1,6 @@
 #include "host/entry/CommandLine.h"
 
+#include "base/Random.h"
 #include "host/entry/DaemonCommand.h"
 #include "host/entry/StartupFailure.h"
 #include "host/entry/StoreKeyCommand.h"
@@ -10,6 +11,7 @@
 #include "host/process/StoreKeyRun.h"
 #include "host/process/guardian/Guardian.h"
 #include "host/process/guardian/Walls.h"
+#include "host/provider/opencode/Server.h"
 #include "host/provider/programs/CodexSchema.h"
 #include "host/store/StoreKeyHelper.h"
 
@@ -79,6 +81,13 @@ int practiceAgent(Words, const Texts& texts)
     return done ? 0 : fail(texts, done.error());
 }
 
+int openCodeServer(Words words, const Texts& texts)
+{
+    const std::vector<std::string> command(words.begin() + 1, words.end());
+    const auto status = opencode::runServer(command, STDIN_FILENO, systemRandom());
+    return status ? *status : fail(texts, status.error());
+}
+
 int help(Words, const Texts& texts)
 {
     return print(agentHint(texts) + helpText(texts));
@@ -114,6 +123,7 @@ constexpr Subcommand subcommands[] = {
     {"gateway", nullptr},
     {"device", nullptr},
     {"practice-agent", practiceAgent},
+    {"opencode-server", openCodeServer, 1},
     {"state-data", nullptr},
     {"end-sessions", nullptr},
     {"fresh-host", nullptr},

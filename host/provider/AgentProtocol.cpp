@@ -46,7 +46,7 @@ Result<LaunchArguments> AgentProtocol::launchArguments(const HostPlaces&, const 
     return Error::ProviderNotInThisBuild;
 }
 
-Result<std::string> AgentProtocol::greeting() const
+Result<std::string> AgentProtocol::greeting(const Opening&, const AgentAddress&) const
 {
     return Error::ProviderNotInThisBuild;
 }

@@ -31,6 +31,7 @@ struct AgentTraits {
     bool isServed = false;         // sessions of it can be started
     bool isReviewed = false;       // which of its releases may run was found out before
     bool mayBeScript = false;      // its program may need to be started by its path
+    bool isServer = false;         // and the host speaks to it through opencode/Server.h
     bool readsFilesItself = false; // a message names its files; else it holds them
     bool offersSettings = false;   // of its own, that people can change while it runs
     std::optional<std::string_view> usualPermission = {}; // the mode to run in when nobody chooses one
@@ -118,7 +119,7 @@ public:
 
     // The first line that the agent gets. Its answer, and those that follow from it, lead to the open conversation.
     // `ProviderResumeFailed` with a refusal in `step` when the agent can't go on with one.
-    virtual Result<std::string> greeting() const;
+    virtual Result<std::string> greeting(const Opening& opening, const AgentAddress& agent) const;
     virtual Outcome open(const Opening& opening, const AgentAddress& agent, RequestToAgent answered,
                          const ProviderRecord& answer, OpeningStep& step) const;
 

@@ -83,7 +83,7 @@ TEST(AgentProtocol, WhatNoAgentCouldReadIsRefused)
         {prompt(Claude, "c", "/new start"), "InvalidPrompt"},
         {prompt(Acp, "c", "\xff"), "InvalidPrompt"},
         {prompt(Acp, "c", std::string(1'048'576, 'x')), "ResponseTooLarge"},
-        {prompt(OpenCode, "c", "hi"), "ProviderNotInThisBuild"},
+        {prompt(Terminal, "c", "hi"), "ProviderNotInThisBuild"},
         {mode(Claude, "c", "default"), "UnsupportedPermissionMode"},
         {mode(Acp, "c", "plan"), "UnsupportedPermissionMode"},
         {acp::settingRequest("s", "c", {.revision = "r", .id = "model"}), "InvalidACPConfiguration"},

@@ -15,10 +15,7 @@ namespace {
 
 testing::TranslatedSession sessionNamed(const std::string& name)
 {
-    const AgentKind kind = name.starts_with("acp")     ? AgentKind::Acp
-                           : name.starts_with("codex") ? AgentKind::Codex
-                                                       : AgentKind::Claude;
-    testing::TranslatedSession session(protocolOf(kind).newState());
+    testing::TranslatedSession session(protocolOf(*valueNamed<AgentKind>(name.substr(0, name.find('-')))).newState());
     if (name.contains("newer"))
         session.screen();
     return session;

@@ -3,6 +3,7 @@
 #include "host/provider/Translation.h"
 #include "host/provider/claude/StreamState.h"
 #include "host/provider/codex/State.h"
+#include "host/provider/opencode/State.h"
 
 // The one way from a line of an agent's output to records.
 //
@@ -16,7 +17,7 @@ struct AcpState { // nothing is remembered: ids and records hold all that links 
 };
 
 // In the order of `AgentKind`.
-using TranslationState = std::variant<claude::StreamState, AcpState, codex::State>;
+using TranslationState = std::variant<claude::StreamState, AcpState, codex::State, opencode::State>;
 
 // The alternative of `state` says which agent wrote the line. A request that can't be served comes back as its refusal,
 // and that is no failure. Values that are nested too deep are cut as in a long line. Otherwise an error ends that agent:

@@ -118,7 +118,7 @@ TEST(RequestReplies, AnswerOpenCodeOverHttp)
         {"s:q", questions + "{}}", refuse, "no", request("/question/q/reject", "s:q", "")},
         {"s:q", questions + R"({"a":["1"]}})", approve, "", "IncompleteAnswers"},
         {"s:q", questions + R"({"a":["1"],"c":["2"]}})", approve, "", "MissingProviderField"},
-        {"s:q", questions + R"({"a":["1"],"b":"2"}})", approve, "", "InvalidInput"},
+        {"s:q", questions + R"({"a":["1"],"b":2}})", approve, "", "InvalidInput"},
         {"s:../p", "{}", approve, "", "InvalidIdentifier"},
         {"n:7", "{}", approve, "", "InvalidIdentifier"},
         {"s:" + std::string(255, 'p'), "{}", approve, "", "InvalidIdentifier"},

@@ -151,7 +151,7 @@ void leaveParentAndSession()
 
 class Player {
 public:
-    explicit Player(std::span<char*> arguments)
+    explicit Player(std::span<char*> arguments) : arguments_(arguments.begin(), arguments.end())
     {
         std::string& joined = values_["arguments"];
         for (const char* const argument : arguments)
@@ -198,6 +198,8 @@ private:
             ::shutdown(STDOUT_FILENO, SHUT_WR);
         else if (command == "die")
             ::raise(std::atoi(rest.c_str()));
+        else if (command == "become")
+            become(rest);
         else if (command == "exit")
             std::exit(std::atoi(rest.c_str()));
         else
@@ -261,6 +263,15 @@ private:
         return variable != nullptr ? variable : "";
     }
 
+    void become(std::string program)
+    {
+        arguments_.insert(arguments_.begin(), program.data());
+        arguments_.push_back(nullptr);
+        ::execv(program.c_str(), arguments_.data());
+        giveUp("no program " + program);
+    }
+
+    std::vector<char*> arguments_;
     std::map<std::string, std::string> values_;
     std::string line_;
     HostConnection host_;

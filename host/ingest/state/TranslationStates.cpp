@@ -1,6 +1,7 @@
 #include "host/ingest/state/TranslationStates.h"
 
 #include "host/ingest/state/CodexStates.h"
+#include "host/ingest/state/OpenCodeStates.h"
 
 namespace korvo::host {
 namespace {
@@ -95,13 +96,15 @@ struct StoredState {
     std::optional<StoredStream> claude;
     std::optional<Nothing> acp;
     std::optional<StoredCodex> codex;
+    std::optional<StoredOpenCode> openCode;
 };
 
 constexpr auto members(Record<StoredState>)
 {
     return record(optional("claude", &StoredState::claude, omittedWhenAbsent),
                   optional("acp", &StoredState::acp, omittedWhenAbsent),
-                  optional("codex", &StoredState::codex, omittedWhenAbsent));
+                  optional("codex", &StoredState::codex, omittedWhenAbsent),
+                  optional("opencode", &StoredState::openCode, omittedWhenAbsent));
 }
 
 } // namespace
@@ -113,6 +116,8 @@ SecretBytes encodeTranslationState(const TranslationState& state)
         stored.claude = storedForm(*stream);
     else if (const auto* codex = std::get_if<codex::State>(&state))
         stored.codex = storedForm(*codex);
+    else if (const auto* openCode = std::get_if<opencode::State>(&state))
+        stored.openCode = storedForm(*openCode);
     else
         stored.acp = Nothing();
     std::string text = json::toText(stored, {.nullWhenAbsent = true}).value();
@@ -128,12 +133,15 @@ Result<TranslationState> decodeTranslationState(std::string_view text)
         json::read<StoredState>(text, arena,
                                 {.accept = Accept::EnumerationNumbers | Accept::NumbersAsText | Accept::BytesAsText});
     if (text.size() > longestState || !stored ||
-        stored->claude.has_value() + stored->acp.has_value() + stored->codex.has_value() != 1)
+        stored->claude.has_value() + stored->acp.has_value() + stored->codex.has_value() +
+                stored->openCode.has_value() != 1)
         return Error::CorruptStorage;
     if (stored->claude)
         return streamState(*stored->claude);
     if (stored->codex)
         return TRY(codexState(*stored->codex));
+    if (stored->openCode)
+        return TRY(openCodeState(*stored->openCode));
     return AcpState();
 }
 

@@ -45,11 +45,25 @@ codex::State midTurn()
     return state;
 }
 
+opencode::State withTask()
+{
+    using opencode::keyOf;
+    return {.ids = {{keyOf("m"), opencode::KnownAs::Assistant, 1}, {keyOf("m", "p"), opencode::KnownAs::Message, 2}},
+            .clock = 2,
+            .agents = {{.session = keyOf("s2"), .prompt = 3}, {.session = keyOf("s3"), .isHidden = true, .seen = 9}},
+            .tick = 9,
+            .tasks = {{keyOf("c1")}, {keyOf("c2"), true}},
+            .endedTasks = {keyOf("c0")},
+            .foreign = {keyOf("f")},
+            .prompts = 3};
+}
+
 TEST(TranslationStates, ComeBackAsTheyWere)
 {
     for (const TranslationState& state : {TranslationState(midTool()), TranslationState(claude::StreamState()),
                                           TranslationState(AcpState()), TranslationState(codex::State()),
-                                          TranslationState(midTurn())})
+                                          TranslationState(midTurn()), TranslationState(opencode::State()),
+                                          TranslationState(withTask())})
         EXPECT_EQ(decodeTranslationState(textOf(state)).value(), state);
 }
 

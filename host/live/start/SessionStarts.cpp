@@ -6,6 +6,7 @@
 #include "host/live/OwnLines.h"
 #include "host/live/output/StorageTrouble.h"
 #include "host/live/start/LaunchRows.h"
+#include "host/platform/Resources.h"
 #include "host/process/SessionProcess.h"
 #include "host/process/guardian/GuardianHandles.h"
 #include "host/provider/programs/AgentVariables.h"
@@ -132,6 +133,10 @@ void SessionStarts::filesFound(Launches::iterator launch, LaunchFiles files)
     if (!verdict)
         return refuse(launch, verdict.error());
     launch->verdict = *verdict;
+    const ProgramFile& program = launch->files.program;
+    if (!launch->verdict && judgedLast_.provider == launch->order.provider &&
+        judgedLast_.verdict.identity == program.identity && judgedLast_.verdict.executable == program.path)
+        launch->verdict = judgedLast_.verdict;
     if (launch->verdict)
         return begin(launch);
     if (const Outcome asked = qualify(launch); !asked)
@@ -169,6 +174,7 @@ Taken SessionStarts::judged(Launches::iterator launch, Result<ExecutableVerdict>
         return Taken::yes;
     }
     launch->verdict = std::move(*verdict);
+    judgedLast_ = {launch->order.provider, *launch->verdict};
     begin(launch);
     return Taken::yes;
 }
@@ -277,8 +283,12 @@ Result<Spawned> SessionStarts::spawn(const Launch& launch, const AgentVariables&
                      .scope = home.folder.empty() ? nullptr : &home,
                      .serverPassword = {},
                      .agentVariables = variables.variables};
-    if (launch.files.runsByDescriptor)
+    if (protocolOf(launch.order.provider).isServer) {
+        start.program.program = korvo_host_self_executable();
+        start.program.arguments.insert(start.program.arguments.begin(), {start.program.program, "opencode-server"});
+    } else if (launch.files.runsByDescriptor) {
         start.executable = launch.files.program.file.get();
+    }
     start.guardian = {.incarnation = run,
                       .epoch = epoch,
                       .key = key,
@@ -291,7 +301,8 @@ Outcome SessionStarts::commit(Launch& launch, std::unique_ptr<LiveSession> sessi
 {
     HeldProcess held(session->guardian);
     const Moment now = TRY(momentOf(live()));
-    const std::string greeting = TRY(session->runtime.protocol().greeting());
+    const std::string greeting =
+        TRY(session->runtime.protocol().greeting(session->opening, session->runtime.address()));
     auto change = TRY(Transaction::begin(live().store));
     TRY(writeLaunchRows(live().store, live().ingestion.services().keys, live().random,
                         {.order = launch.order,

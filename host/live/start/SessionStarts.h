@@ -47,6 +47,10 @@ private:
         std::optional<ExecutableVerdict> verdict;
     };
     using Launches = std::list<Launch>;
+    struct Judged {
+        ProviderKind provider{};
+        ExecutableVerdict verdict;
+    };
 
     Outcome prepare(Call& call, const NewCommand& command);
     Outcome look(Launches::iterator launch);
@@ -67,6 +71,7 @@ private:
     const Services services_;
     OutcomeReplies replies_;
     Launches launches_; // that are being prepared
+    Judged judgedLast_; // not every kind's verdicts are stored
 };
 
 } // namespace korvo::host

@@ -151,8 +151,6 @@ TEST_F(SessionStartsTest, AreRefusedByNameBeforeAnythingRuns)
         {acp(R"(,"settings":{"model":"m"})"), "UnsupportedProviderSettings"},
         {fmt::format(R"("provider":"claude","project":"{}","settings":{{"permission":"bypassPermissions"}})", project),
          "PermissionConfirmationRequired"},
-        {fmt::format(R"("provider":"opencode","project":"{}")", project),
-         R"("ProviderNotInThisBuild","not_dispatched":true,"detail":{"kind":"opencode"})"},
         {acp(R"(,"account_id":"mine")"), "UnknownAccount"},
     };
     const std::string before = everything();

@@ -39,7 +39,10 @@ public:
         return LaunchArguments(launch.ownArguments.begin(), launch.ownArguments.end());
     }
 
-    Result<std::string> greeting() const override { return std::string(acpInitializeRequest()); }
+    Result<std::string> greeting(const Opening&, const AgentAddress&) const override
+    {
+        return std::string(acpInitializeRequest());
+    }
 
     // The conversation's id is part of every prompt.
     Outcome open(const Opening& opening, const AgentAddress& agent, RequestToAgent answered,

@@ -72,7 +72,10 @@ public:
                                      launch.ownArguments);
     }
 
-    Result<std::string> greeting() const override { return claudeInitializeRequest(initializeId); }
+    Result<std::string> greeting(const Opening&, const AgentAddress&) const override
+    {
+        return claudeInitializeRequest(initializeId);
+    }
 
     // Its command line has told it all the rest.
     Outcome open(const Opening&, const AgentAddress&, RequestToAgent, const ProviderRecord&,

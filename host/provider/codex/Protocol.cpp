@@ -45,7 +45,10 @@ public:
         return arguments;
     }
 
-    Result<std::string> greeting() const override { return codexInitializeRequest(initializeId); }
+    Result<std::string> greeting(const Opening&, const AgentAddress&) const override
+    {
+        return codexInitializeRequest(initializeId);
+    }
 
     Outcome open(const Opening& opening, const AgentAddress& agent, RequestToAgent answered, const ProviderRecord&,
                  OpeningStep& step) const override

@@ -60,11 +60,17 @@ Result<bool> HttpResponse::step()
     }
     case Part::Sized:
     case Part::Chunk:
-        takeBody();
+        receiveBody();
         if (left_ != 0)
             return false;
         part_ = part_ == Part::Sized ? Part::Done : Part::ChunkEnd;
         return true;
+    case Part::Open:
+        if (rest.size() > longestBody_ - body_.size())
+            return Error::ResponseTooLarge;
+        left_ = rest.size();
+        receiveBody();
+        return false;
     case Part::ChunkSize:
     case Part::ChunkEnd:
     case Part::Trailer: {
@@ -113,6 +119,14 @@ Outcome HttpResponse::readHead(std::string_view head)
         head = end == std::string_view::npos ? std::string_view() : head.substr(end + 2);
     }
 
+    if (status_ == 204) { // has none
+        part_ = Part::Done;
+        return {};
+    }
+    if (!chunked_ && !length_ && ending_ == Ending::WithConnection) {
+        part_ = Part::Open;
+        return {};
+    }
     // With both, or none, nobody can say for sure where the body ends.
     if (chunked_ == length_.has_value())
         return Error::InvalidProviderMessage;
@@ -153,7 +167,7 @@ Outcome HttpResponse::readChunkSize(std::string_view line)
     return {};
 }
 
-void HttpResponse::takeBody()
+void HttpResponse::receiveBody()
 {
     const std::size_t size = std::min(left_, received_.size() - taken_);
     body_.append(received_, taken_, size);

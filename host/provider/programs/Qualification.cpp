@@ -132,6 +132,11 @@ Outcome judge(ProviderKind kind, const WalledProgram& program, ExecutableVerdict
     return {};
 }
 
+bool hasStoredVerdicts(ProviderKind kind)
+{
+    return kind == ProviderKind::Claude || kind == ProviderKind::Codex;
+}
+
 } // namespace
 
 Result<ExecutableVerdict> qualifyExecutable(ProviderKind kind, const std::string& path, const std::string& stateFolder,
@@ -164,7 +169,7 @@ std::string qualificationContract(ProviderKind kind)
 
 Result<std::optional<ExecutableVerdict>> readQualification(Store& store, ProviderKind kind, const ProgramFile& program)
 {
-    if (kind != ProviderKind::Claude && kind != ProviderKind::Codex)
+    if (!hasStoredVerdicts(kind))
         return std::nullopt;
     const std::string_view provider = nameOf(kind);
     auto row = TRY(store.prepare(selectVerdict, provider, program.path));
@@ -185,6 +190,8 @@ Result<std::optional<ExecutableVerdict>> readQualification(Store& store, Provide
 Outcome storeQualification(Store& store, ProviderKind kind, const ExecutableVerdict& verdict,
                            std::int64_t unixMilliseconds)
 {
+    if (!hasStoredVerdicts(kind))
+        return {};
     const std::string_view provider = nameOf(kind);
     const std::string contract = qualificationContract(kind);
     const std::string_view state = verdict.state ? nameOf(*verdict.state) : refused;

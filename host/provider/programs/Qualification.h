@@ -39,7 +39,7 @@ Result<ExecutableVerdict> qualifyExecutable(ProviderKind kind, const std::string
 std::string qualificationContract(ProviderKind kind);
 
 // Nothing for a program that was never judged, or was another file or judged by another declaration then. Only Claude
-// Code and Codex have stored verdicts.
+// Code and Codex have stored verdicts; others aren't stored.
 Result<std::optional<ExecutableVerdict>> readQualification(Store& store, ProviderKind kind, const ProgramFile& program);
 Outcome storeQualification(Store& store, ProviderKind kind, const ExecutableVerdict& verdict,
                            std::int64_t unixMilliseconds);

@@ -3,8 +3,6 @@
 #include "host/provider/programs/ProgramFile.h"
 #include "host/provider/programs/ProgramSearch.h"
 
-#include "base/Hash.h"
-
 // Which program a session runs.
 namespace korvo::host {
 
@@ -17,19 +15,5 @@ Result<std::optional<std::string>> resolveProviderExecutable(ProviderKind kind, 
 // Whether an ended session of the kind `stored` may go on with the agent program of another. `ResumeNotSupported`, with
 // the kind that can't take part in `culprit`.
 Outcome checkProviderSwitch(ProviderKind stored, ProviderKind wanted, ProviderKind& culprit);
-
-// OpenCode has no stored verdicts: one program at a time is remembered while the host runs.
-class RememberedProgram {
-public:
-    void remember(const ProgramFile& program) { digest_ = digestOf(program); }
-    bool isSame(const ProgramFile& program) const { return digest_ == digestOf(program); }
-
-private:
-    static std::array<Byte, 32> digestOf(const ProgramFile& program)
-    {
-        return digest<Sha256>(program.path, std::string_view("\0", 1), program.identity);
-    }
-    std::optional<std::array<Byte, 32>> digest_;
-};
 
 } // namespace korvo::host

@@ -59,7 +59,7 @@ private:
         }
         for (const std::string_view nothing :
              {R"("version":1,)", R"("provider":"claude",)", R"("provider":"acp",)", R"("provider":"codex",)",
-              R"("session_id":"s1",)",
+              R"("provider":"opencode",)",              R"("session_id":"s1",)",
               R"("scope":"turn",)", R"("server_side":false,)", R"("mode":"complete",)", R"("mode":"complete")",
               R"(,"data":null)", R"("data":null,)", R"("data":null)"})
             if (const auto at = text.find(nothing); at != std::string::npos)
