@@ -90,9 +90,11 @@ public:
     {
         const auto row = known_.find(item.id);
         const content::Reply before = row != known_.end() ? row->second->reply : content::Reply();
-        if (!isGrowing)
-            return before.markdown() == item.text && !before.isBeingWritten() ? before : content::Reply::read(item.text);
-        return before.markdown() == item.text ? before : before.grown(item.text);
+        if (isGrowing)
+            return before.markdown() == item.text ? before : before.grown(item.text);
+        if (before.isBeingWritten()) // its end may change what stood before, but most of it stays as it is shown
+            return before.grown(item.text).finished();
+        return before.markdown() == item.text ? before : content::Reply::read(item.text);
     }
 
     content::Steps stepsBefore(const std::string& id) const

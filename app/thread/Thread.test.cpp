@@ -77,6 +77,23 @@ TEST_F(ThreadTest, FoldsStepsAndKeepsWhatDidNotChange)
     EXPECT_FALSE(thread.rows()[2]->isLive) << "the agent has gone on";
 }
 
+TEST_F(ThreadTest, KeepsTheBlocksOfAReplyThatGrowsAndEnds)
+{
+    const auto blocks = [&] { return thread.rows()[0]->reply.blocks(); };
+    say(MessageRole::Assistant, "One.\n\nTwo", true);
+    show();
+    const auto first = blocks()[0];
+    for (const bool isGrowing : {true, false}) {
+        Item longer = *snapshot.items[0];
+        longer.text += " **more";
+        longer.isGrowing = isGrowing;
+        snapshot.items[0] = std::make_shared<const Item>(longer);
+        show();
+        EXPECT_EQ(blocks()[0], first);
+    }
+    EXPECT_EQ(blocks()[1]->text, "Two **more **more");
+}
+
 TEST_F(ThreadTest, GivesAskedStepsToTheirRequest)
 {
     say(MessageRole::User, "Go");
