@@ -9,7 +9,7 @@
 #include "host/request/OwnerConfirmations.h"
 #include "host/request/TrustedDevices.h"
 #include "host/session/OwnerPhrase.h"
-#include "host/session/RecordIds.h"
+#include "host/session/QueuedTasks.h"
 #include "host/session/SessionFamily.h"
 #include "host/session/SessionProcesses.h"
 
@@ -76,6 +76,19 @@ Outcome checkOwnHome(const SessionId& agent, const HostRequest& request)
         return Error::InvalidRequest;
     // Who it is and what it is told is the person's to say.
     return request.memory || request.appendMemory ? Outcome() : Error::AgentPermissionDenied;
+}
+
+// An agent takes back what it has sent itself, and nothing that the person, the host or others have. What doesn't wait
+// any more is for the command to tell.
+Outcome checkTakesBackOwn(Store& store, const SessionId& agent, const HostRequest& request)
+{
+    const auto target = request.target->target();
+    const OptionalText asked = request.queued ? request.queued : request.data;
+    if (!target || !asked)
+        return {};
+    const auto tasks = TRY(readQueuedTasks(store, *target));
+    const auto task = std::ranges::find(tasks, *asked, &QueuedTask::request);
+    return task == tasks.end() || task->sender == agent.text() ? Outcome() : Error::AgentPermissionDenied;
 }
 
 // Binds the owner's word to the very device and name that they read.
@@ -220,10 +233,11 @@ Outcome Access::judgeAgent(Call& call)
     const auto session = SessionId::fromHex(request.target->session);
     if (!session || !TRY(isInTreeOf(services_.store, agent.session, *session)))
         return Error::AgentOutOfTree;
-    // What the host itself or others have sent to an agent isn't the agent's to take back.
-    if (request.op == Method::SessionUnqueue && messageOrigin(request.queued.value_or("")) != MessageOrigin::Person)
+    // What an agent asks is for others to answer: the person, or an agent above it.
+    if (request.op == Method::SessionAnswer && *session == agent.session)
         return Error::AgentPermissionDenied;
-    return {};
+    return request.op == Method::SessionUnqueue ? checkTakesBackOwn(services_.store, agent.session, request)
+                                                : Outcome();
 }
 
 Outcome Access::judgeDevice(Call& call)

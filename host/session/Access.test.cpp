@@ -4,6 +4,7 @@
 #include "host/request/OwnerConfirmations.h"
 #include "host/request/TrustedDevices.h"
 #include "host/request/testing/TestCall.h"
+#include "host/session/QueuedTasks.h"
 #include "host/session/SessionProcesses.h"
 #include "host/session/testing/SessionTest.h"
 
@@ -50,7 +51,7 @@ constexpr struct {
      "policy.set"},
     {"++PDSA+NWXUN",
      "host.accounts.refresh host.accounts.cancel draft.offer draft.cancel asset.begin asset.chunk "
-     "asset.finish asset.import asset.discard session.message.check session.deny session.resume "
+     "asset.finish asset.import asset.discard session.message.check session.answer session.deny session.resume "
      "attention.handled preview.create preview.revoke tunnel.open tunnel.send tunnel.close repo.ship "
      "preview.fetch terminal.geometry host.accounts.usage owner.confirmation.list "
      "owner.confirmation.wait owner.confirmation.decline contact.list contact.show gateway.list "
@@ -66,7 +67,7 @@ constexpr struct {
     {"++PDS+++WXUN",
      "session.list session.events home.show card.list"},
     {"++PDS++NWXUN",
-     "session.start session.input session.message session.configure session.answer session.interrupt "
+     "session.start session.input session.message session.configure session.interrupt "
      "session.stop session.kill session.resize session.unqueue home.set card.set"},
     {"RRRRRRVVVVV+",
      "preview.status preview.open preview.send preview.close"},
@@ -211,6 +212,39 @@ TEST_F(AccessRules, KeepAgentsToTheirOwnTree)
 
     sessions.remove(agent);
     EXPECT_EQ(stop(own), "AgentEnded");
+}
+
+TEST_F(AccessRules, LetNoAgentAnswerItselfOrTakeBackWhatOthersSaid)
+{
+    const core::SessionTarget child = addChild(2, own, "child");
+    const auto ask = [&](std::string_view op, const core::SessionTarget& target, std::string_view more) {
+        return check(fmt::format(R"({{"id":"a","op":"session.{}","command_id":"c","target":{{"host":"{}","session":"{}",)"
+                                 R"("incarnation":"{}"}},{}}})",
+                                 op, target.host.text(), target.session.text(), target.incarnation.text(), more),
+                     {.agent = agent, .limited = true});
+    };
+    constexpr std::string_view answer = R"("provider_request_id":"r","data":"Yes")";
+    EXPECT_EQ(ask("answer", own, answer), "AgentPermissionDenied");
+    EXPECT_EQ(ask("answer", child, answer), "ok");
+
+    const auto enqueue = [&](std::string_view id, std::string_view sender) {
+        NewCommand message = command(id, child);
+        if (!sender.empty())
+            message.grant = GrantCover{sender, "own-agents", "own tree"};
+        const std::string text = fmt::format(R"({{"sender":"{}","id":"{}"}})", own.session.text(), id);
+        inTransaction([&] { return enqueueTask(*store, message, text, false); }).value();
+    };
+    enqueue("persons", "");
+    enqueue("note-1", "");
+    enqueue("own", own.session.text());
+    for (const std::string_view member : {"queued", "data"}) {
+        const auto takeBack = [&](std::string_view id) {
+            return ask("unqueue", child, fmt::format(R"("{}":"{}")", member, id));
+        };
+        EXPECT_EQ(takeBack("persons"), "AgentPermissionDenied") << "whatever its text pretends";
+        EXPECT_EQ(takeBack("note-1"), "AgentPermissionDenied");
+        EXPECT_EQ(takeBack("own"), "ok");
+    }
 }
 
 TEST_F(AccessRules, AskTheOwnerForWhatTheyAloneDecide)

@@ -21,8 +21,8 @@ constexpr auto members(Record<DecidingGrant>)
 }
 
 struct ApprovalResolution {
-    std::optional<std::string_view> device = {}; // from which it was answered
-    bool local = false;                          // on this computer
+    std::optional<std::string_view> device = {}; // from which it was answered, or the agent that did
+    bool local = false;                          // by the person, on this computer
     std::optional<std::string_view> answer = {};
     std::optional<DecidingGrant> decision = {};
     std::optional<std::string_view> shape = {}; // of the approval: once, or for more

@@ -249,8 +249,6 @@ Result<Answer> SessionCommands::withdraw(Call& call, const NewCommand& command)
     const OptionalText request = call.request.queued ? call.request.queued : call.request.data;
     if (!request || !isSafeName(*request))
         return Error::InvalidRequest;
-    if (call.requester.agent && messageOrigin(*request) != MessageOrigin::Person)
-        return Error::AgentPermissionDenied; // what others or the host have sent isn't an agent's to take back
     const auto tasks = TRY(readQueuedTasks(live().store, *command.session));
     const auto task = std::ranges::find(tasks, *request, &QueuedTask::request);
     if (task == tasks.end())

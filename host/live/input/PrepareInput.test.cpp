@@ -209,6 +209,19 @@ TEST_F(PrepareInputTest, ThePersonsWordReachesTheAgentThatAsked)
     EXPECT_EQ(say("deny", toA), "DecisionMayHaveBeenSent");
 }
 
+TEST_F(PrepareInputTest, AnAgentsAnswerNamesIt)
+{
+    ask("q", "question", R"({"questions":[{"question":"Why?"}]})");
+    const core::SessionTarget parent = addSession(2);
+    TestCall call(request("answer", R"(,"provider_request_id":"q","data":"because")"),
+                  {.agent = AgentIdentity{parent.session, parent.incarnation}});
+    const InputDelivery delivery = deliverPendingCommand(call, session, services).value();
+    EXPECT_EQ(delivery.request->decision,
+              fmt::format(R"({{"device":"agent {}","local":false,"answer":"because","decision":null,"shape":null,)"
+                          R"("automatic":true}})",
+                          parent.session.text()));
+}
+
 TEST_F(PrepareInputTest, OfTwoAnswersTheFirstThatIsWrittenCounts)
 {
     ask("a", "approval", "{\"command\":\"ls\"}");

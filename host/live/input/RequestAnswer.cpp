@@ -99,18 +99,20 @@ private:
 
     Result<std::string> resolve(std::optional<std::string> answer, std::optional<DecidingGrant> decision)
     {
-        const std::string device = TRY(deviceName());
+        const std::string decider = TRY(deciderElsewhere());
         ApprovalResolution resolution{.answer = answer, .decision = decision};
-        resolution.local = !call_.requester.device;
+        resolution.local = decider.empty();
         resolution.automatic = call_.requester.agent.has_value();
         if (!resolution.local)
-            resolution.device = device;
+            resolution.device = decider;
         return writeApprovalResolution(resolution);
     }
 
-    // Empty for this computer.
-    Result<std::string> deviceName()
+    // The device of the person, or the agent that answered another one. Empty for the person at this computer.
+    Result<std::string> deciderElsewhere()
     {
+        if (const auto& agent = call_.requester.agent)
+            return "agent " + agent->session.text();
         const auto& device = call_.requester.device;
         if (!device)
             return std::string();
