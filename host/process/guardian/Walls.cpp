@@ -59,13 +59,32 @@ void showSystemFile(Arguments& arguments, const std::string& path)
         add(arguments, {"--ro-bind", real, path});
 }
 
+// The settings of the kernel belong to root, and so does an agent whose host runs as root: without any capability it
+// could still name a program there that the kernel runs outside.
+void protectKernel(Arguments& arguments)
+{
+    if (::geteuid() != 0)
+        return;
+    std::error_code ignored;
+    for (const files::directory_entry& entry : files::directory_iterator("/proc", ignored)) {
+        const std::string path = entry.path();
+        const bool isOfProcess = std::isdigit(static_cast<unsigned char>(path[sizeof "/proc/" - 1]));
+        const files::file_status status = entry.symlink_status(ignored);
+        const bool canBeWritten = (status.permissions() & files::perms::owner_write) != files::perms::none;
+        if (!isOfProcess && (files::is_directory(status) || (files::is_regular_file(status) && canBeWritten)))
+            add(arguments, {"--ro-bind-try", path, path});
+    }
+}
+
 void showSystem(Arguments& arguments)
 {
     for (const char* folder : systemFolders)
         showSystemFile(arguments, folder);
     for (const char* name : systemSettings)
         showSystemFile(arguments, std::string("/etc/") + name);
-    add(arguments, {"--proc", "/proc", "--dev", "/dev", "--tmpfs", "/tmp"});
+    add(arguments, {"--proc", "/proc"});
+    protectKernel(arguments);
+    add(arguments, {"--dev", "/dev", "--tmpfs", "/tmp"});
 }
 
 void apply(const WallRule& rule, Arguments& arguments)

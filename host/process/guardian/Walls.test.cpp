@@ -27,6 +27,7 @@ exists "$1/secret" "somebody else's file"
 exists /etc/shadow passwords
 exists /run/user "the person's services"
 [ "$(ls -d /proc/[0-9]* | wc -l)" -gt 12 ] && echo "others' processes"
+[ -n "$(find /proc -path '/proc/[0-9]*' -prune -o -type f -writable -print 2>/dev/null)" ] && echo "the kernel's settings"
 touch "$HOME/own" work /tmp/mine && echo "its own places"
 touch /usr/here "$0/assets/here" 2>/dev/null && echo "the system's files"
 python3 -c 'import socket, sys; socket.socket(socket.AF_UNIX).connect("\0" + sys.argv[1])' "$1" 2>/dev/null &&
