@@ -48,7 +48,8 @@ struct LiveSession {
     std::int64_t startDeadline = 0; // monotonic nanoseconds
     std::optional<SpawnStatus> spawned; // how that came out, until it's stored
     bool mayHaveEnded = false;      // the guardian has: it can tell the agent's exit status
-    std::optional<ExitStatus> exit; // once the process has ended
+    std::optional<int> reaped;      // its exit status, or -1; what it has left behind may still run
+    std::optional<ExitStatus> exit; // once the process and all of that have ended
 
     // How the start came out is stored once: when the agent is ready, or when it has ended before.
     bool isStartSettled = false;
@@ -62,6 +63,7 @@ struct LiveSession {
     std::int64_t readyBy = 0;
     std::int64_t endsBy = 0;
     std::int64_t killedAt = 0;
+    std::int64_t overruledAt = 0;       // a guardian that was told to kill its agent must have done it
     std::int64_t settingAnsweredBy = 0; // when an ACP agent says nothing to a changed setting, the person has to know
 
     std::optional<ProviderFailure> failure; // why the host gave it up: nothing more is read from it

@@ -125,6 +125,14 @@ protected:
         EXPECT_EQ(rows("SELECT state FROM sessions WHERE id=?", session.session.text()), "ended");
     }
 
+    static void expectGone(const std::vector<ProcessSnapshot>& processes)
+    {
+        for (const ProcessSnapshot& process : processes) {
+            const auto left = korvo_host_process_snapshot(process.identity.id);
+            EXPECT_TRUE(!left || left->hasEnded() || left->identity != process.identity);
+        }
+    }
+
     // What clients read of the session.
     std::string history(const core::SessionTarget& session)
     {
@@ -412,6 +420,61 @@ while :; do sleep 1; done
     EXPECT_EQ(rows("SELECT exit_status FROM sessions"), "137");
 }
 
+TEST_F(LiveSessionsTest, StopsAndKillsAgentsThatHoldUpTheirGuardians)
+{
+    constexpr std::string_view opening = R"(#!/bin/sh
+read greeting
+echo '{"type":"control_response","response":{"subtype":"success","request_id":"korvo-initialize-v1","response":{}}}'
+)";
+    const auto hold = [&](std::string_view script) {
+        const auto session = start(fmt::format("{}{}", opening, script));
+        LiveSession& live = *sessions.find(session);
+        until([&] {
+            const auto guardian = korvo_host_process_snapshot(live.guardian);
+            return !live.isStarting() && guardian && guardian->isStopped();
+        });
+        return session;
+    };
+    const auto once = hold("kill -STOP $PPID\nwhile :; do sleep 1; done\n");
+    ASSERT_TRUE(controlSessionProcess(*sessions.find(once), ProcessControl::Stop));
+    untilEnded(once);
+    EXPECT_EQ(rows("SELECT exit_status FROM sessions WHERE id=?", once.session.text()), "143");
+
+    const auto always = hold("trap '' TERM\nwhile :; do kill -STOP $PPID; done\n");
+    LiveSession& live = *sessions.find(always);
+    const auto below = processesBelow(live.guardian);
+    ASSERT_FALSE(below.empty());
+    ASSERT_TRUE(controlSessionProcess(live, ProcessControl::Kill));
+    sessions.wake(live);
+    loop->pass(0).value();
+    clock.advance(5'000);
+    untilEnded(always);
+    expectGone(below);
+}
+
+// Who can't be asked may well be alive.
+TEST_F(LiveSessionsTest, EndsASessionOnlyOnceItsAgentIsKnownToBeGone)
+{
+    const auto session = start(std::string(claudeGreeting) + "<< never\n");
+    until([&] { return receipt("start1") == "dispatched "; });
+    const std::string lease = folder / fmt::format("processes/{}.lease", session.incarnation.text()).c_str();
+    const LiveSession& live = *sessions.find(session);
+    const auto below = processesBelow(live.guardian);
+    ASSERT_FALSE(below.empty());
+    std::filesystem::permissions(lease, std::filesystem::perms::group_read, std::filesystem::perm_options::add);
+    ASSERT_EQ(::kill(live.guardian, SIGKILL), 0);
+    until([&] { return live.mayHaveEnded; });
+    for (int pass = 0; pass < 5; ++pass) {
+        clock.advance(250);
+        loop->pass(0).value();
+        ASSERT_EQ(sessions.find(session), &live);
+        EXPECT_FALSE(live.exit);
+    }
+    std::filesystem::permissions(lease, std::filesystem::perms::group_read, std::filesystem::perm_options::remove);
+    untilEnded(session);
+    expectGone(below);
+}
+
 TEST_F(LiveSessionsTest, EndsASessionWhoseGuardianWasKilled)
 {
     const auto session = start(std::string(claudeGreeting) + "<< never\n");
@@ -424,10 +487,7 @@ TEST_F(LiveSessionsTest, EndsASessionWhoseGuardianWasKilled)
     EXPECT_EQ(rows("SELECT exit_status FROM sessions"), "-") << "nobody saw it";
     EXPECT_THAT(history(session), HasSubstr("host_stopped"));
     EXPECT_EQ(rows("SELECT kind,handled FROM attention"), "failed|0");
-    for (const ProcessSnapshot& process : below) {
-        const auto left = korvo_host_process_snapshot(process.identity.id);
-        EXPECT_TRUE(!left || left->hasEnded());
-    }
+    expectGone(below);
 }
 
 TEST_F(LiveSessionsTest, KeepsTheLinesForAnAgentApart)

@@ -22,6 +22,7 @@ namespace {
 constexpr std::int64_t openingPatience = seconds(30);
 constexpr std::int64_t closedPatience = seconds(1);
 constexpr std::int64_t reapInterval = milliseconds(20);
+constexpr std::int64_t killPatience = seconds(5);
 
 // What an agent leaves running whose guardian died without a word.
 Outcome containLostAgent(const LiveServices& services, const LiveSession& session)
@@ -36,17 +37,33 @@ Outcome noticeExit(const LiveServices& services, LiveSession& session)
 {
     if (!session.mayHaveEnded || session.exit)
         return {};
-    constexpr std::int32_t unseen = 255; // somebody else has waited for it
-    const auto status = korvo_host_reap(session.guardian);
-    if (status && !*status)
-        return {}; // something of it still runs
-    if (!status)
-        session.exit = status.error() == Error::ProviderExited ? ExitStatus(unseen) : std::nullopt;
-    else
-        session.exit = **status >= 0 ? ExitStatus(**status) : std::nullopt;
-    session.guardian = 0;
+    constexpr int unseen = 255; // somebody else has waited for it
+    if (!session.reaped) {
+        const auto status = korvo_host_reap(session.guardian);
+        if (!status && status.error() != Error::ProviderExited)
+            return status.error(); // it may still run: only the next try can tell
+        if (status && !*status)
+            return {}; // something of it still runs
+        session.reaped = status ? **status : unseen;
+        session.guardian = 0;
+    }
+    if (*session.reaped < 0 || *session.reaped == unseen)
+        TRY(containLostAgent(services, session));
+    session.exit = *session.reaped >= 0 ? ExitStatus(*session.reaped) : std::nullopt;
     session.output->close();
-    return *session.exit ? Outcome() : containLostAgent(services, session);
+    return {};
+}
+
+// An agent can stop its guardian again and again, which then never gets to obey.
+void overruleGuardian(LiveSession& session, std::int64_t now)
+{
+    if (session.slot.killRequested && session.overruledAt == 0)
+        session.overruledAt = now + killPatience;
+    if (session.overruledAt == 0 || now < session.overruledAt)
+        return;
+    session.overruledAt = now + killPatience;
+    if (!korvo_host_guardian_exit_status(session.guardian)) // it only keeps the agent's last words
+        (void)korvo_host_guardian_overrule(session.guardian).has_value(); // one that can't be reached has ended
 }
 
 Outcome enforceDeadlines(LiveServices& services, LiveSession& session, std::int64_t now)
@@ -55,8 +72,10 @@ Outcome enforceDeadlines(LiveServices& services, LiveSession& session, std::int6
         return {};
     if (session.killedAt != 0 && now >= session.killedAt) {
         session.killedAt = 0;
+        session.overruledAt = now + killPatience;
         (void)korvo_host_kill(session.guardian).has_value(); // one that can't be reached has ended
     }
+    overruleGuardian(session, now);
     if (session.failure)
         return {};
     if (!session.runtime.isReady && session.readyBy == 0)
@@ -154,6 +173,7 @@ std::optional<std::int64_t> nextStep(const LiveSession& session, std::int64_t no
         return next;
     }
     consider(session.killedAt);
+    consider(session.slot.killRequested && session.overruledAt == 0 ? now : session.overruledAt);
     consider(session.settingAnsweredBy);
     if (session.mayHaveEnded)
         consider(now + reapInterval);

@@ -22,10 +22,12 @@ constexpr std::int64_t pause = milliseconds(10);
 // For the drain itself and for closing the store.
 constexpr std::string_view moreTime = "EXTEND_TIMEOUT_USEC=35000000";
 
-void kill(LiveSession& session)
+void kill(LiveSessions& sessions, LiveSession& session)
 {
-    if (!session.slot.killRequested)
-        (void)controlSessionProcess(session, ProcessControl::Kill).has_value(); // it may be ending by itself
+    if (session.slot.killRequested)
+        return;
+    (void)controlSessionProcess(session, ProcessControl::Kill).has_value(); // it may be ending by itself
+    sessions.wake(session); // its guardian has only so much time for it
 }
 
 // Lets the loop go on until `done`, which is asked after each of its passes.
@@ -89,7 +91,7 @@ Outcome drainForStop(LiveSessions& sessions)
     korvo_host_notify(moreTime);
     TRY(runUntil(live, patience, Error::ShutdownStorageIncomplete, [&] {
         const auto all = sessions.all();
-        std::ranges::for_each(all, [](LiveSession* session) { kill(*session); });
+        std::ranges::for_each(all, [&](LiveSession* session) { kill(sessions, *session); });
         return std::ranges::all_of(all, [&](const LiveSession* session) { return hasGone(live, *session); });
     }));
     // Their files are being cleared away just now, so the list may be in disorder.
@@ -107,7 +109,7 @@ Outcome handOverAgents(LiveSessions& sessions)
     const std::int64_t inputsEnd = live.clock.monotonicNanoseconds() + writePatience;
     for (LiveSession* const session : sessions.all()) {
         if (!canBeTakenOver(*session)) {
-            kill(*session);
+            kill(sessions, *session);
             continue;
         }
         session->runtime.isStopping = true; // nothing new is begun
@@ -120,7 +122,7 @@ Outcome handOverAgents(LiveSessions& sessions)
         if (live.clock.monotonicNanoseconds() >= inputsEnd)
             for (LiveSession* const session : all)
                 if (session->own.isUnderWay())
-                    kill(*session);
+                    kill(sessions, *session);
         return std::ranges::all_of(all, [](const LiveSession* session) { return isAtRest(*session); });
     }));
     return stopClocks(sessions);

@@ -64,6 +64,12 @@ std::optional<pid_t> peerOf(int socket)
     return peer->process.id;
 }
 
+// Whether the guardian's id is still its own.
+bool isThere(const Handle& handle)
+{
+    return handle.isOurChild || (handle.control && peerOf(handle.control.get()) == handle.guardian);
+}
+
 std::string valueOf(const std::vector<std::string>& environment, std::string_view name)
 {
     for (const std::string& variable : environment)
@@ -225,6 +231,9 @@ Outcome Handles::send(pid_t guardian, GuardianAction action)
         if (handle.control && !sendGuardianMessage(handle.control.get(), order, {}, noPatience))
             handle.control.reset();
         handle.isKilled |= handle.control && action == GuardianAction::kill;
+        // Its agent may have stopped it, and then it hears nothing.
+        if (isThere(handle))
+            ::kill(guardian, SIGCONT);
         // A guardian that is ending its agent can be gone before it hears the next word.
         return handle.control || handle.isKilled ? Outcome() : Error::SessionFailed;
     });
@@ -277,12 +286,12 @@ Result<std::optional<int>> Handles::reap(pid_t guardian)
         const GuardianStatus status = TRY(guardianStatus(processes(), handle.incarnation));
         if (status.state == GuardianState::live)
             return std::nullopt;
-        const bool hasRecord = status.state == GuardianState::exited;
-        if (hasRecord && handle.exitStatus && *handle.exitStatus != status.exitStatus)
-            return Error::SessionFailed;
+        // What the guardian has said itself counts: an agent without walls can write the same file.
+        const int exitStatus = handle.exitStatus.value_or(status.exitStatus);
+        const bool hasRecord = status.state == GuardianState::exited && status.exitStatus == exitStatus;
         if (handle.isOurChild ? !collect(guardian, hasRecord) : !hasRecord && !contain(handle))
             return std::nullopt;
-        return status.exitStatus;
+        return exitStatus;
     });
     if (!ended)
         return Error::ProviderExited;
@@ -541,6 +550,19 @@ Result<AdoptedAgent> korvo_host_guardian_adopt(GuardianClaim claim, std::optiona
     if (errorPlace && adopted.descriptors.size() > 1) // the agent is worth more than what it says there
         (void)listenToErrors(*errorPlace, std::move(adopted.descriptors[1])).has_value();
     return AdoptedAgent{*guardian, std::move(connection), adopted.isTerminal, exitStatus};
+}
+
+Outcome korvo_host_guardian_overrule(pid_t guardian)
+{
+    const auto killed = handles().with(guardian, [](const Handle& handle) {
+        if (!isThere(handle))
+            return false;
+        // As long as the guardian lives all that its agent has started can be found below it.
+        if (!freezeAndKill(handle.guardian))
+            sweepSession(handle.guardian, SIGKILL);
+        return ::kill(handle.guardian, SIGKILL) == 0;
+    });
+    return killed.value_or(false) ? Outcome() : Error::SessionFailed;
 }
 
 bool korvo_host_guardian_managed(pid_t guardian)

@@ -58,6 +58,10 @@ struct AdoptedAgent {
 // Its standard error goes to that place (host/platform/ErrorOutput.h).
 Result<AdoptedAgent> korvo_host_guardian_adopt(GuardianClaim claim, std::optional<std::size_t> errorPlace = {});
 
+// For a guardian that doesn't obey: kills its agent with all that this has started, and the guardian too.
+// `korvo_host_reap` tells when nothing is left. `SessionFailed` when it can't be reached.
+Outcome korvo_host_guardian_overrule(pid_t guardian);
+
 bool korvo_host_guardian_managed(pid_t guardian);
 int korvo_host_guardian_control(pid_t guardian); // readable when the agent has ended, or -1
 std::optional<int> korvo_host_guardian_exit_status(pid_t guardian);
