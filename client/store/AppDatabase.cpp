@@ -56,14 +56,20 @@ Result<AppDatabase::Generation> AppDatabase::transact(Kind kind, const std::func
     return kind == Kind::read ? readIn(function) : writeIn(kind, function);
 }
 
-Result<AppDatabase::Generation> AppDatabase::readIn(const std::function<Outcome()>& function)
+// What another process has committed, or an earlier run of the app, may not be on disk yet.
+Outcome AppDatabase::noticeOthers()
 {
-    const auto reading = TRY(ReadTransaction::begin(*connection_));
-    // What another process has committed, or an earlier run of the app, may not be on disk yet.
     if (const std::int64_t version = TRY(connection_->queryInteger("PRAGMA data_version")); version != fileVersion_) {
         fileVersion_ = version;
         newestWrite_ = file_.durability().foundCommit();
     }
+    return {};
+}
+
+Result<AppDatabase::Generation> AppDatabase::readIn(const std::function<Outcome()>& function)
+{
+    const auto reading = TRY(ReadTransaction::begin(*connection_));
+    TRY(noticeOthers());
     TRY(function());
     return newestWrite_;
 }
@@ -74,6 +80,7 @@ Result<AppDatabase::Generation> AppDatabase::writeIn(Kind kind, const std::funct
     if (durability.lost())
         return Error::StorageFlushFailed;
     auto transaction = TRY(Transaction::begin(*connection_));
+    TRY(noticeOthers());
     TRY(function());
     const Generation before = durability.current();
     const Outcome committed = transaction.commit();

@@ -97,6 +97,7 @@ private:
 
     // Gives back what must be on disk before the answer may leave.
     Result<Generation> transact(Kind kind, const std::function<Outcome()>& function);
+    Outcome noticeOthers();
     Result<Generation> readIn(const std::function<Outcome()>& function);
     Result<Generation> writeIn(Kind kind, const std::function<Outcome()>& function);
     void whenOnDisk(Generation generation, std::move_only_function<void(Outcome)> answer);

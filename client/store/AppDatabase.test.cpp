@@ -92,6 +92,10 @@ TEST_F(AppDatabaseTest, FlushesWhatAnotherProcessCommitted)
     EXPECT_EQ(flushes, 1);
     EXPECT_EQ(store->wait(database().read(count())), 1);
     EXPECT_EQ(flushes, 1);
+    ASSERT_TRUE(other->execute(insertTurn, 2));
+    const int before = flushes; // the other connection's own
+    EXPECT_EQ(store->wait(database().write(count())), 2) << "a write that only looked";
+    EXPECT_EQ(flushes, before + 1);
 }
 
 TEST_F(AppDatabaseTest, FlushesOnceForABurst)
