@@ -6,6 +6,7 @@
 #include "client/host/testing/Hello.h"
 #include "core/protocol/HostRequest.h"
 #include "core/protocol/SessionPages.h"
+#include "core/protocol/Sizes.h"
 
 #include <gtest/gtest.h>
 #include <sys/socket.h>
@@ -127,6 +128,24 @@ TEST(HostLane, NamesWhatIsWrongWithAHost)
     EXPECT_EQ(nameOf(askAt(empty / "host.sock")), "HostUnavailable");
     EXPECT_EQ(nameOf(askAt("/" + std::string(200, 'x'))), "HostUnavailable");
     EXPECT_FALSE(askAt(empty / "host.sock").left);
+}
+
+TEST(WrittenRequest, IsNeverLongerThanHostsTake)
+{
+    std::string words;
+    const auto write = [&] { return WrittenRequest::from({.op = protocol::Method::SessionMessage, .data = words}); };
+    words.resize(protocol::largestRequest, 'x');
+    EXPECT_EQ(write().error(), Error::InvalidRequest);
+    words.clear();
+    const std::size_t others = write()->body().size() + 64; // which the owner's confirmation may need
+    words.resize(protocol::largestRequest - others, 'x');
+    const auto longest = write();
+    ASSERT_TRUE(longest);
+    words += 'x';
+    EXPECT_EQ(write().error(), Error::InvalidRequest);
+    const WrittenRequest confirmed = longest->confirmedBy(std::string(32, 'c'));
+    EXPECT_LE(confirmed.body().size(), protocol::largestRequest);
+    EXPECT_TRUE(asText(confirmed.body()).ends_with(R"(,"owner_confirmation":"cccccccccccccccccccccccccccccccc"})"));
 }
 
 TEST(HostReply, ReadsWhatANewerHostSays)
