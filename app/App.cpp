@@ -23,7 +23,7 @@ struct App::Helper {
 App::App(SocketLoop& client, SavedConversations& saved, Places places)
     : client_(client), helper_(std::make_shared<Helper>()),
       host_(std::make_shared<HostClient>(client, places.hostSocket)), conversations_(client, saved),
-      computer_(*host_, "this computer"), screen(host_, conversations_),
+      computer_(*host_, "this computer"), screen(host_, conversations_, decisions_),
       newSession(host_, [this](std::string session) { wanted_ = std::move(session); })
 {
     client_.post([helper = helper_, &client, start = std::move(places.host)] { helper->host.emplace(client, start); });

@@ -29,6 +29,7 @@ private: // the others are made of these
     const std::shared_ptr<Helper> helper_;
     const std::shared_ptr<HostClient> host_;
     OpenConversations conversations_;
+    Decisions decisions_;
     ComputerSessions computer_;
 
 public:

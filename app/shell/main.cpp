@@ -1,6 +1,6 @@
 #include "app/App.h"
 #include "app/SavedData.h"
-#include "app/thread/views/ShownThread.h"
+#include "app/session/views/ShownSession.h"
 #include "base/HostFolder.h"
 #include "client/defaults/Settings.h"
 #include "client/log/FirstFrame.h"
@@ -10,9 +10,46 @@
 #include "design/shown/WindowLoop.h"
 #include "localization/Language.h"
 
+#include <QtCore/QEventLoop>
+#include <QtCore/QTimer>
+#include <QtGui/QAccessible>
 #include <QtGui/QGuiApplication>
 
 using namespace korvo;
+
+namespace {
+
+// Who listens to a screen or steers it by other means needs longer to take a decision back.
+class Assistance : QAccessible::ActivationObserver {
+public:
+    explicit Assistance(Decisions& decisions) : decisions_(decisions)
+    {
+        accessibilityActiveChanged(QAccessible::isActive());
+        QAccessible::installActivationObserver(this);
+    }
+    ~Assistance() { QAccessible::removeActivationObserver(this); }
+
+private:
+    void accessibilityActiveChanged(bool isActive) override { decisions_.undoTime = isActive ? 20'000 : 4'000; }
+
+    Decisions& decisions_;
+};
+
+// What was decided a moment ago isn't lost with the window.
+void sendDecisions(Decisions& decisions)
+{
+    QEventLoop end;
+    const auto send = [&]() -> Task<> {
+        co_await decisions.sendAll();
+        end.quit();
+    };
+    Tasks tasks;
+    QTimer::singleShot(2'000, &end, &QEventLoop::quit);
+    QTimer::singleShot(0, &end, [&] { tasks.start(send()); });
+    end.exec();
+}
+
+} // namespace
 
 int main(int count, char** arguments)
 {
@@ -43,5 +80,8 @@ int main(int count, char** arguments)
                                                      .log = data + "/host.log"}});
     const auto window = views.open("Korvo.App.Shell", "MainWindow", views::Shows{"app", app});
     QObject::connect(window.get(), &QQuickWindow::frameSwapped, window.get(), firstFrameIsShown, Qt::SingleShotConnection);
-    return application.exec();
+    const Assistance assistance(app.screen.decisions());
+    const int result = application.exec();
+    sendDecisions(app.screen.decisions());
+    return result;
 }

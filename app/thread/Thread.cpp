@@ -160,23 +160,19 @@ std::string ThreadRow::time() const
     return item->admittedAt ? days::time(*item->admittedAt) : "";
 }
 
-std::string ThreadRow::asked() const
+RequestContent ThreadRow::asks() const
 {
-    std::string all;
-    for (const content::StepInput& input : content::inputsOf(*item))
-        all += (all.empty() ? "" : "\n") + (input.name == "command" ? input.value : input.name + ": " + input.value);
-    return all.empty() ? item->command : all;
+    return RequestContent::read(*item);
 }
 
-std::string ThreadRow::ending() const
+RequestEnding ThreadRow::became() const
 {
-    if (!item->outcome)
-        return texts::requestOver();
-    switch (*item->outcome) {
-    case RequestOutcome::Approved: return texts::allowed();
-    case RequestOutcome::Denied: return texts::denied();
-    default: return item->answer.empty() ? texts::answered() : item->answer;
-    }
+    return RequestEnding::of(*item);
+}
+
+std::string ThreadRow::decidedTime() const
+{
+    return item->decidedAt ? days::time(*item->decidedAt) : "";
 }
 
 void Thread::show(const ConversationSnapshot& snapshot, std::int64_t now)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/requests/RequestContent.h"
 #include "app/thread/StatusLine.h"
 #include "client/conversation/ConversationSnapshot.h"
 #include "client/observe/Property.h"
@@ -36,11 +37,9 @@ struct ThreadRow {
     // Of what the agent asks.
     bool isPending() const { return item->isPending; }
     bool isApproval() const { return item->kind == ConversationItem::Kind::Approval; }
-    bool canApprove() const { return item->canApprove.value_or(false); }
-    const std::string& tool() const { return item->name; }
-    std::string asked() const;   // all that the tool would get, so that nobody allows what they haven't seen
-    const std::string& warning() const { return item->riskReason; }
-    std::string ending() const;  // what became of it
+    RequestContent asks() const;
+    RequestEnding became() const;
+    std::string decidedTime() const;
 
     // Of the agent itself.
     std::string status() const { return statusOf(*item).text; }
@@ -53,8 +52,8 @@ struct ThreadRow {
                           &ThreadRow::endsRun, &ThreadRow::text, &ThreadRow::reply, &ThreadRow::steps, &ThreadRow::work,
                           &ThreadRow::added, &ThreadRow::removed, &ThreadRow::hasOnlyThoughts, &ThreadRow::time,
                           &ThreadRow::workingSince, &ThreadRow::workedUntil, &ThreadRow::isPending, &ThreadRow::isApproval,
-                          &ThreadRow::canApprove, &ThreadRow::tool, &ThreadRow::asked, &ThreadRow::warning,
-                          &ThreadRow::ending, &ThreadRow::status, &ThreadRow::statusIcon, &ThreadRow::needsPerson>;
+                          &ThreadRow::status, &ThreadRow::statusIcon, &ThreadRow::needsPerson,
+                          &ThreadRow::asks, &ThreadRow::became, &ThreadRow::decidedTime>;
 };
 
 using ThreadRowPointer = std::shared_ptr<const ThreadRow>;

@@ -13,6 +13,12 @@ SocketLoop::SocketLoop()
 
 SocketLoop::~SocketLoop()
 {
+    // What they hold goes on this thread too, and may let go of more.
+    constexpr int longestChain = 8;
+    for (int turn = 0; turn < longestChain; ++turn) {
+        endGuests();
+        [[maybe_unused]] const Outcome outcome = events_->pass(0);
+    }
     endGuests();
     current_ = outer_;
 }

@@ -17,6 +17,7 @@ RequestCard {
     property string deny
     property string more               // says what the small sign at the end shows; empty: nothing
     property string why                // why Allow is off, in words
+    property string subject: command   // what is decided on: a press counts only when it has stood there for a moment
     default property alias change: inside.data
     signal allowed
     signal denied
@@ -52,15 +53,16 @@ RequestCard {
         Row {
             id: buttons
             spacing: 8
-            Press {
+            SteadyPress {
+                subject: card.subject
                 look: card.risk ? "plain" : "primary"
                 icon: card.risk ? "warning" : ""
                 text: card.allow
                 enabled: !card.why
                 tint: card.risk ? Theme.danger : words
-                onClicked: card.allowed()
+                onMeant: card.allowed()
             }
-            Press { text: card.deny; onClicked: card.denied() }
+            SteadyPress { subject: card.subject; text: card.deny; onMeant: card.denied() }
         }
         Label {
             anchors { left: buttons.right; leftMargin: 12; right: info.left; verticalCenter: parent.verticalCenter }

@@ -17,6 +17,7 @@ Column {
     property string remove         // "Remove from queue"
     signal sent(int index)
     signal removed(int index)
+    signal edited(int index)       // its words were clicked, to change them
 
     spacing: 4
 
@@ -42,6 +43,7 @@ Column {
                 height: parent.height
                 radius: height / 2
                 color: row.pointed ? Theme.mix(Theme.surface, Theme.ink, 0.06) : Theme.surface
+                MouseArea { anchors.fill: parent; onClicked: queue.edited(row.index) }
                 Label { id: words; x: 12; anchors.verticalCenter: parent.verticalCenter; width: parent.width - 24; role: "line"; elide: Text.ElideRight; maximumLineCount: 1; text: row.modelData; Accessible.ignored: true }
             }
             Press { id: send; x: cross.x - width - 6; anchors.verticalCenter: parent.verticalCenter; visible: !row.index; opacity: row.sends ? 1 : 0; enabled: row.sends || activeFocus; size: 24; text: queue.send; onClicked: queue.sent(row.index) }

@@ -13,6 +13,7 @@ Item {
     property string aside          // where and when
     property real rest: 0          // 1 to 0
     property string action
+    property bool near: false      // somebody has moved to the action, and is about to use it
     readonly property color tint: icon === "check" ? Theme.accent : Theme.muted
     signal acted
 
@@ -36,6 +37,29 @@ Item {
         }
         Label { id: aside; visible: text; anchors.baseline: verb.baseline; role: "line"; text: receipt.aside; color: Theme.muted; Accessible.ignored: true }
         Arc { anchors.verticalCenter: parent.verticalCenter; visible: receipt.rest > 0; width: 12; height: 12; sweep: 360 * receipt.rest; color: receipt.tint; track: Theme.faint(Theme.muted, 0.3) }
-        Press { id: undo; visible: receipt.action; anchors.verticalCenter: parent.verticalCenter; look: "link"; text: receipt.action; onClicked: receipt.acted() }
+        Press {
+            id: undo
+            visible: receipt.action
+            anchors.verticalCenter: parent.verticalCenter
+            look: "link"
+            text: receipt.action
+            onClicked: receipt.acted()
+            HoverHandler { // a pointer that merely lies where the action has appeared doesn't count
+                property var first
+                onHoveredChanged: {
+                    first = undefined
+                    if (!hovered)
+                        receipt.near = false
+                }
+                onPointChanged: {
+                    if (!hovered)
+                        return
+                    const at = point.scenePosition
+                    first = first || Qt.point(at.x, at.y)
+                    if (Math.abs(at.x - first.x) + Math.abs(at.y - first.y) > 1)
+                        receipt.near = true
+                }
+            }
+        }
     }
 }

@@ -124,6 +124,8 @@ SessionEntryPointer makeSessionEntry(const SessionRow& row, std::span<const Atte
     entry.startedAt = row.turnStartedAt;
     entry.createdAt = row.createdAt.value_or(0);
     entry.run = row.run.value_or(0);
+    entry.queued = row.queued.value_or(std::vector<protocol::QueuedInput>());
+    entry.isStopped = row.activity == Activity::Idle && row.idleOutcome && *row.idleOutcome != protocol::TurnOutcome::Finished;
     return std::make_shared<const Entry>(std::move(entry));
 }
 

@@ -38,8 +38,11 @@ struct SessionEntry {
     std::optional<std::int64_t> startedAt; // of the turn, milliseconds since 1970
     std::int64_t createdAt = 0;            // seconds since 1970
     std::int64_t run = 0;
+    std::vector<protocol::QueuedInput> queued; // messages that wait for the agent, in their order
+    bool isStopped = false; // its last turn didn't end well, so nothing of them goes by itself
 
     bool needsYou() const { return decision.has_value(); }
+    bool isAtWork() const { return needsYou() || group == Group::Working; }
     bool hasEnded() const { return activity == Activity::Ended; }
 };
 

@@ -1,7 +1,6 @@
 #include "design/shown/Models.h"
 
-#include "app/session/SessionScreen.h"
-#include "app/thread/views/ShownThread.h"
+#include "app/session/views/ShownSession.h"
 
 namespace korvo::views {
 

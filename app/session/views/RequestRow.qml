@@ -1,4 +1,5 @@
 import QtQuick
+import Korvo.App.Requests
 import Korvo.App.Thread
 import Korvo.Design
 import Korvo.Models
@@ -14,29 +15,17 @@ RowFrame {
         sourceComponent: request.row.isPending ? card : line
     }
     Component {
-        id: line
-        Label { role: "line"; elide: Text.ElideRight; text: request.row.ending; color: Theme.muted }
+        id: card
+        RequestView {
+            key: request.row.id
+            asks: request.row.asks
+            decisions: request.screen.decisions
+            agent: request.screen.agent
+            computer: request.screen.computer
+        }
     }
     Component {
-        id: card
-        RequestCard {
-            title: Texts.needsYou
-            aside: request.row.tool
-
-            CommandBlock { width: parent.width; visible: text; text: request.row.asked; sign: "" }
-            Label { width: parent.width; visible: text; role: "line"; wrapMode: Text.Wrap; text: request.row.warning; color: Theme.muted }
-            Row {
-                visible: request.row.isApproval
-                spacing: 8
-                Press { look: "primary"; text: Texts.allowOnce; enabled: request.row.canApprove; onClicked: request.screen.decide(request.row.id, true) }
-                Press { text: Texts.deny; onClicked: request.screen.decide(request.row.id, false) }
-            }
-            Field {
-                width: parent.width
-                visible: !request.row.isApproval
-                hint: Texts.needsYou
-                onAccepted: request.screen.answer(request.row.id, text)
-            }
-        }
+        id: line
+        RequestLine { became: request.row.became; time: request.row.decidedTime; isCode: request.row.isApproval }
     }
 }

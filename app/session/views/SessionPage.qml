@@ -1,4 +1,5 @@
 import QtQuick
+import Korvo.App.Composer
 import Korvo.App.Thread
 import Korvo.App.Session
 import Korvo.Design
@@ -12,7 +13,15 @@ Item {
 
     function write() { composer.field.edit.forceActiveFocus() }
 
+    Keys.onEscapePressed: page.screen.composer.stop() // the first one has left the box or the card
+    Keys.onPressed: event => {
+        event.accepted = event.matches(StandardKey.Undo)
+        if (event.accepted)
+            page.screen.decisions.undoLatest()
+    }
+
     ThreadPage {
+        id: conversation
         anchors { fill: parent; topMargin: header.height }
         thread: page.screen.thread
         bottomInset: composer.height + 24
@@ -30,7 +39,9 @@ Item {
         id: composer
         anchors { bottom: parent.bottom; bottomMargin: 16; horizontalCenter: parent.horizontalCenter }
         width: Math.min(Theme.reading, page.width - 56) + 32
-        screen: page.screen
+        composer: page.screen.composer
+        onEscaped: conversation.view.forceActiveFocus()
+        onUndone: page.screen.decisions.undoLatest()
     }
 
     Rectangle {

@@ -1,7 +1,7 @@
 #include "design/shown/Models.h"
 
 #include "app/App.h"
-#include "app/thread/views/ShownThread.h"
+#include "app/session/views/ShownSession.h"
 
 namespace korvo::views {
 
