@@ -19,10 +19,11 @@ using protocol::Method;
 using testing::awaited;
 using testing::RunningHost;
 
-// To a real host, over connections that break at the first command: before a byte has left, or instead of its reply.
+// To a real host, over connections that break at the first command: before a byte has left, on the way, or instead of its
+// reply.
 class BreakingRoad final : public HostRoad {
 public:
-    enum class At { request, reply };
+    enum class At { request, way, reply };
 
     BreakingRoad(SocketLoop& loop, std::string path, At at) : road_(loop, std::move(path)), at_(at) {}
 
@@ -50,8 +51,12 @@ private:
         void send(ByteVector envelope, std::function<void()> left) override
         {
             isCommand_ = asText(envelope).contains(R"("command_id")");
-            if (isCommand_ && at_ == At::request)
-                return Loop::current().post([this] { fail(); });
+            if (isCommand_ && at_ != At::reply)
+                return Loop::current().post([this, left = std::move(left)] {
+                    if (at_ == At::way)
+                        left();
+                    fail();
+                });
             real_->send(std::move(envelope), std::move(left));
         }
         void hold(bool holds) override { real_->hold(holds); }
@@ -197,15 +202,22 @@ TEST_F(HostCommandsTest, WaitForTheOwnerWhileAllElseGoesOn)
 
 TEST_F(HostCommandsTest, MayBeSentAgainWhenTheHostNeverHadThem)
 {
-    SavedCommand lost{.id = id, .host = host.session().host, .target = host.session(), .operation = "session.message"};
-    lost.digest = ByteVector(32);
-    lost.delivery = {State::Uncertain, 0, 0}; // the app was killed before it could send
-    ASSERT_TRUE(store->wait((**store).write([=](Store& to) { return journal::reserve(to, lost); })).value());
+    HostClient broken(thread, std::make_unique<BreakingRoad>(thread, host.socket(), BreakingRoad::At::way));
+    EXPECT_EQ(say(broken, id).error(), Error::Disconnected);
+    const SavedCommand lost = *saved(id);
+    EXPECT_EQ(lost.delivery.state, State::Uncertain);
     const auto found = lookUp(lost);
     ASSERT_TRUE(found) << errorName(found.error());
     EXPECT_FALSE(found->isKnown);
     EXPECT_EQ(found->command, lost);
-    EXPECT_EQ(say(client, id, true).error(), Error::AlreadySent) << "it was something else";
+
+    EXPECT_EQ(say(client, id).error(), Error::AlreadySent);
+    const auto sent = say(client, id, true);
+    ASSERT_TRUE(sent) << errorName(sent.error());
+    EXPECT_EQ(sent->command.delivery.state, State::Dispatched);
+    EXPECT_EQ(say(client, id, true).error(), Error::AlreadySent) << "now it is known";
+    host.activityUntil("Hello 2");
+    EXPECT_TRUE(hasHeard(1));
 }
 
 } // namespace
