@@ -174,9 +174,12 @@ void LiveSessions::hear(Place& place, bool hasMore)
 
 void LiveSessions::serve()
 {
-    // Nothing that is stored from then on can be counted on, so agents wait for the next daemon.
-    if (services_.durability.lost())
+    // Nothing that is stored from then on can be counted on, so agents wait for the next daemon, unless they are stopped.
+    if (services_.durability.lost()) {
+        for (LiveSession* const session : all())
+            carryOutLostControls(*session);
         return;
+    }
     for (Place* const place : std::exchange(due_, {})) {
         place->isDue = false;
         step(*place);

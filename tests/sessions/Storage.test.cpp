@@ -8,12 +8,15 @@
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
+#include <poll.h>
 
 // What a person says leaves for the agent only if the store can vouch for it.
 namespace korvo {
 namespace {
 
+using ::testing::AllOf;
 using ::testing::HasSubstr;
+using ::testing::IsEmpty;
 using ::testing::Not;
 using testing::FullDisk;
 using testing::memberOf;
@@ -93,6 +96,35 @@ TEST(Storage, SendsNothingOnceAFlushHasFailed)
     host.serve();
     EXPECT_THAT(host.tellAs("lost", message), HasSubstr(R"("state":"uncertain")"));
     EXPECT_THAT(host.history(), Not(HasSubstr("Hello")));
+}
+
+// An agent may be what fills the disk. With a failed flush not even the request is known to be saved.
+TEST(Storage, StopsAgentsAlsoWhenThatCantBeStored)
+{
+    for (const std::string_view op : {"session.stop", "session.kill"}) {
+        for (const std::string_view trouble : {"0", "flush"}) {
+            FullDisk disk;
+            RunningHost host;
+            host.serve({}, disk.environment());
+            ASSERT_THAT(host.startAcp(testing::greeter()), HasSubstr(R"("ok":true)"));
+            host.statusUntil(R"("session_state":"idle")");
+            disk.fill(trouble);
+            testing::LocalClient person(host.socket());
+            const std::string request =
+                fmt::format(R"({{"id":"1","op":"{}","command_id":"stop","target":{}}})", op, host.target);
+            if (trouble == "0")
+                EXPECT_THAT(person.call(request), AllOf(HasSubstr(R"("error":"StorageFull")"),
+                                                        Not(HasSubstr(R"("not_dispatched":true)"))));
+            else
+                person.send(request);
+            const auto until = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+            while (!host.agents().empty() && std::chrono::steady_clock::now() < until)
+                ::poll(nullptr, 0, 5);
+            EXPECT_THAT(host.agents(), IsEmpty()) << op << ' ' << trouble;
+            disk.empty();
+            EXPECT_EQ(host.stop(), 0);
+        }
+    }
 }
 
 TEST(Storage, KeepsToAStopThatWasAcceptedBeforeARestart)

@@ -10,20 +10,31 @@ namespace {
 constexpr Sql selectAccepted = "SELECT id,op,state FROM commands WHERE session=? AND incarnation=? AND op IN "
                                "('session.stop','session.kill') AND state IN ('uncertain','dispatched')";
 
+void carryOut(LiveSession& session, AskedControl& asked)
+{
+    if (asked.state == CommandState::Pending)
+        asked.state = controlSessionProcess(session, asked.control) ? CommandState::Dispatched : CommandState::Failed;
+}
+
 } // namespace
 
 Outcome carryOutControls(LiveServices& services, LiveSession& session)
 {
     while (!session.controls.empty() && services.durability.isDurableOrWake(session.controls.front().after)) {
         AskedControl& asked = session.controls.front();
-        if (asked.state == CommandState::Pending)
-            asked.state = controlSessionProcess(session, asked.control) ? CommandState::Dispatched : CommandState::Failed;
+        carryOut(session, asked);
         TRY(setCommandState(services.store, asked.command, asked.state));
         const std::string command = std::move(asked.command);
         session.controls.erase(session.controls.begin());
         services.commandSettled(command);
     }
     return {};
+}
+
+void carryOutLostControls(LiveSession& session)
+{
+    for (AskedControl& asked : session.controls)
+        carryOut(session, asked);
 }
 
 Outcome takeUpControls(Store& store, LiveSession& session)

@@ -26,6 +26,10 @@ struct AskedControl {
 // Carries out what is on disk and settles its commands.
 Outcome carryOutControls(LiveServices& services, LiveSession& session);
 
+// Once a flush has failed, nothing comes to disk any more. Stops are carried out all the same; what became of their
+// commands nobody can store.
+void carryOutLostControls(LiveSession& session);
+
 // For an agent that was taken over: a stop that was accepted before still holds. Where nobody knows whether it got to the
 // agent, it's carried out now.
 Outcome takeUpControls(Store& store, LiveSession& session);

@@ -12,6 +12,7 @@
 #include "host/live/input/ConfigureAgent.h"
 #include "host/live/input/InputRecords.h"
 #include "host/live/input/PrepareInput.h"
+#include "host/live/output/StorageTrouble.h"
 #include "host/request/Requester.h"
 #include "host/session/Attention.h"
 #include "host/session/QueuedTasks.h"
@@ -328,18 +329,28 @@ Result<Answer> SessionCommands::control(Call& call, const NewCommand& command, L
         return Error::SessionStopping;
     }
     LiveServices& services = live();
-    auto change = TRY(Transaction::begin(services.store));
-    TRY(insertCommand(services.store, command));
-    TRY(applySessionEvent(services.store, *command.session, {.cause = SessionCause::StopRequested},
-                          call.now.milliseconds));
-    TRY(commit(call, change));
-    const bool isKill = command.op == Method::SessionKill;
-    session.controls.push_back({.command = std::string(command.id),
-                                .control = isKill ? ProcessControl::Kill : ProcessControl::Stop,
-                                .after = services.durability.current()});
+    const ProcessControl control = command.op == Method::SessionKill ? ProcessControl::Kill : ProcessControl::Stop;
+    if (const Outcome stored = storeControl(call, command); !stored) {
+        // The agent may be what fills the disk. Whoever asked still hears that nothing could be stored.
+        if (isStorageTrouble(stored.error()) && controlSessionProcess(session, control))
+            call.dispatched = true;
+        services_.sessions.wake(session);
+        return stored.error();
+    }
+    session.controls.push_back(
+        {.command = std::string(command.id), .control = control, .after = services.durability.current()});
     services.sessionChanged(*command.session);
     services_.sessions.wake(session);
     return replies_.wait(call, command.id);
+}
+
+Outcome SessionCommands::storeControl(Call& call, const NewCommand& command)
+{
+    Store& store = live().store;
+    auto change = TRY(Transaction::begin(store));
+    TRY(insertCommand(store, command));
+    TRY(applySessionEvent(store, *command.session, {.cause = SessionCause::StopRequested}, call.now.milliseconds));
+    return commit(call, change);
 }
 
 // For commands whose whole effect lies in the store.

@@ -58,6 +58,7 @@ private:
     Result<Answer> interruptWaiting(Call& call, const NewCommand& command, LiveSession& session);
     Result<Answer> takeNote(Call& call, const NewCommand& command, LiveSession& session);
     Result<Answer> control(Call& call, const NewCommand& command, LiveSession& session);
+    Outcome storeControl(Call& call, const NewCommand& command);
     Result<Answer> carryOut(Call& call, const NewCommand& command, const CommandJournal::Effect& effect);
     Result<Answer> carriedOut(const Call& call, std::string_view command);
 
