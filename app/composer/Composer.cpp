@@ -2,6 +2,7 @@
 
 #include "base/Uuid.h"
 #include "client/host/Subscription.h"
+#include "core/protocol/QueuedCommand.h"
 #include "core/protocol/Receipt.h"
 #include "localization/texts/composer.h"
 #include "localization/texts/session.h"
@@ -188,7 +189,7 @@ Task<> Composer::deliver(Command command)
     change(command.session, [](Draft& draft) { draft.isSending = true; });
     const bool isTaken = (co_await outcome(tell(command))).value_or(false);
     if (isTaken)
-        texts_[command.id] = command.words; // in case it has to wait
+        texts_[protocol::queuedCommand(command.id)] = command.words; // in case it has to wait
     change(command.session, [&](Draft& draft) {
         draft.isSending = false;
         if (isTaken && draft.text == command.words)

@@ -17,6 +17,7 @@ using Kind = Decisions::Kind;
 
 // How long to leave a host alone that is still busy with something else, or doesn't know yet what became of a command.
 constexpr auto patience = 250ms;
+constexpr auto longUndoTime = 20s;
 
 // Whether somebody who has looked at the one has seen the other.
 bool isSame(const ConversationItem& one, const ConversationItem& other)
@@ -194,6 +195,14 @@ void Decisions::rest(std::string request, bool rests)
         left = std::max(0ms, std::chrono::duration_cast<std::chrono::milliseconds>(decisions_.at(request).due -
                                                                                   std::chrono::steady_clock::now()));
     setClock(request, left, rests);
+}
+
+void Decisions::linger(std::string request)
+{
+    if (stateOf(request).phase != Phase::Held)
+        return;
+    change(request, [](State& state) { state.time = static_cast<int>(std::chrono::milliseconds(longUndoTime).count()); });
+    setClock(request, longUndoTime, false);
 }
 
 Task<> Decisions::wait(std::string request, std::uint64_t order, std::chrono::milliseconds time)

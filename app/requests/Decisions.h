@@ -55,13 +55,14 @@ public:
     void undo(std::string request);
     void undoLatest();
     void rest(std::string request, bool rests);
+    void linger(std::string request); // who decides by key needs a while to find the way to take it back
     void check(std::string request); // whether an unconfirmed one arrived
 
     Task<> sendAll(); // at the end of the app: what is held leaves now; ends when it's known what became of it
 
     using Shown = Members<&Decisions::states, &Decisions::allow, &Decisions::deny, &Decisions::pick, &Decisions::write,
                           &Decisions::answer, &Decisions::choose, &Decisions::undo, &Decisions::undoLatest,
-                          &Decisions::rest, &Decisions::check>;
+                          &Decisions::rest, &Decisions::linger, &Decisions::check>;
 
 private:
     using Time = std::chrono::steady_clock::time_point;

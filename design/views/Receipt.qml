@@ -13,9 +13,17 @@ Item {
     property string aside          // where and when
     property real rest: 0          // 1 to 0
     property string action
-    property bool near: false      // somebody has moved to the action, and is about to use it
+    readonly property bool near: pointed || focused // somebody has moved to the action, and is about to use it
+    property bool pointed: false
+    property bool focused: false
     readonly property color tint: icon === "check" ? Theme.accent : Theme.muted
     signal acted
+
+    // For whoever has used a key on what stood here: that isn't somebody who has moved there.
+    function focusAction() {
+        undo.forceActiveFocus()
+        focused = false
+    }
 
     Accessible.role: Accessible.StaticText
     Accessible.name: [text, subject, aside].filter(part => part).join(" ")
@@ -44,12 +52,13 @@ Item {
             look: "link"
             text: receipt.action
             onClicked: receipt.acted()
+            onActiveFocusChanged: receipt.focused = activeFocus
             HoverHandler { // a pointer that merely lies where the action has appeared doesn't count
                 property var first
                 onHoveredChanged: {
                     first = undefined
                     if (!hovered)
-                        receipt.near = false
+                        receipt.pointed = false
                 }
                 onPointChanged: {
                     if (!hovered)
@@ -57,7 +66,7 @@ Item {
                     const at = point.scenePosition
                     first = first || Qt.point(at.x, at.y)
                     if (Math.abs(at.x - first.x) + Math.abs(at.y - first.y) > 1)
-                        receipt.near = true
+                        receipt.pointed = true
                 }
             }
         }

@@ -1,6 +1,7 @@
 #include "host/session/QueuedTasks.h"
 
 #include "base/Hash.h"
+#include "core/protocol/QueuedCommand.h"
 #include "database/Store.h"
 #include "host/session/SessionSlot.h"
 
@@ -92,7 +93,7 @@ bool takesQueuedInput(ProviderKind provider)
 
 std::string queuedTaskId(std::string_view request)
 {
-    return "queued-" + hexText(Bytes(digest<Sha256>(request)).first(16));
+    return protocol::queuedCommand(request);
 }
 
 Result<std::vector<QueuedTask>> readQueuedTasks(Store& store, const core::SessionTarget& target)

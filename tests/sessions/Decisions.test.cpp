@@ -1,9 +1,8 @@
+#include "app/SavedData.h"
 #include "app/composer/Composer.h"
 #include "app/requests/Decisions.h"
 #include "client/observe/SocketLoop.h"
 #include "client/observe/WorkLoop.h"
-#include "client/store/AppDatabase.h"
-#include "client/store/SavedConversations.h"
 #include "tests/testing/RunningHost.h"
 
 #include <fmt/format.h>
@@ -36,9 +35,9 @@ std::string says(std::string_view words)
 // the test, everybody else takes their own.
 class DecisionsTest : public ::testing::Test {
 protected:
-    void begin(const std::string& script)
+    void begin(const std::string& script, std::vector<std::string> options = {})
     {
-        host.serve();
+        host.serve(std::move(options));
         host.startClaude(std::string(listens) + script, R"(,"data":"Go")");
         client = std::make_shared<HostClient>(thread, host.socket());
         conversation = conversations->open(host.session()).value();
@@ -47,15 +46,18 @@ protected:
 
     void TearDown() override
     {
+        conversations->closeAll(); // or they would still save
         conversation.reset();
         conversations.reset();
         people.reset();
         client.reset();
         window.passTime(1s);
-        for (int letsGo = 0; letsGo < 4; ++letsGo) { // of one thing after the other, each on the client's thread
-            std::promise<void> done;
-            thread->post([&] { done.set_value(); });
-            done.get_future().wait();
+        for (int letsGo = 0; letsGo < 4; ++letsGo) { // of one thing after the other, each on its thread
+            for (LoopThread* const one : {&thread, &storage}) {
+                std::promise<void> done;
+                (*one)->post([&] { done.set_value(); });
+                done.get_future().wait();
+            }
         }
     }
 
@@ -94,9 +96,9 @@ protected:
     testing::TemporaryFolder folder;
     WorkLoop window;
     LoopThread thread;
-    std::unique_ptr<AppDatabase> database = AppDatabase::open(folder / "client/sessions.sqlite").value();
-    SavedConversations saved{*database};
-    std::optional<OpenConversations> conversations{std::in_place, thread, saved};
+    LoopThread storage;
+    SavedData saved{storage, folder / "client/sessions.sqlite"};
+    std::optional<OpenConversations> conversations{std::in_place, thread, saved.conversations()};
     std::shared_ptr<HostClient> client;
     OpenConversations::Handle conversation;
     std::optional<Decisions> people{std::in_place};
@@ -147,6 +149,18 @@ TEST_F(DecisionsTest, AreNotSentWhenSomebodyElseWasFaster)
     untilSaid("refused");
     window.passTime(10s);
     EXPECT_FALSE(decisions.states().contains(id)) << "neither held nor refused: the conversation says what became of it";
+}
+
+TEST_F(DecisionsTest, AreOpenAgainWhenTheHostRefuses)
+{
+    begin(asks(1, "Bash", R"({"command":"ls"})") + "< \"behavior\":\"deny\"\n" + says("refused"), {"--owner-proof", "required"});
+    const std::string id = request();
+    decisions.allow(id);
+    window.passTime(5s);
+    until([&] { return phase(id) == Phase::Open; });
+    EXPECT_NE(decisions.states().at(id).problem, "");
+    decisions.deny(id);
+    untilSaid("refused");
 }
 
 // Beside an agent that waits for a decision, so that its turn goes on.

@@ -35,19 +35,6 @@ Column {
     }
 
     CommandBlock { id: command; width: parent.width; visible: text; text: parts.asks.command }
-    Repeater {
-        id: longer
-        model: parts.asks.longParts
-        Column {
-            id: part
-            required property var modelData
-            readonly property bool folded: block.folded
-            width: parts.width
-            spacing: 4
-            Label { visible: text; width: parent.width; role: "line"; wrapMode: Text.Wrap; text: part.modelData[0]; color: Theme.muted }
-            CommandBlock { id: block; width: parent.width; sign: ""; text: part.modelData[1] }
-        }
-    }
     Flow {
         width: parent.width
         visible: parts.asks.shortParts.length
@@ -61,6 +48,19 @@ Column {
                 Label { id: name; width: Math.min(implicitWidth, parts.width / 2); wrapMode: Text.WrapAnywhere; role: "line"; text: value.modelData[0]; color: Theme.muted }
                 Label { anchors.baseline: name.baseline; width: Math.min(implicitWidth, parts.width - name.width - 6); wrapMode: Text.WrapAnywhere; role: "codeSmall"; text: value.modelData[1] }
             }
+        }
+    }
+    Repeater {
+        id: longer
+        model: parts.asks.longParts
+        Column {
+            id: part
+            required property var modelData
+            readonly property bool folded: block.folded
+            width: parts.width
+            spacing: 4
+            Label { visible: text; width: parent.width; role: "line"; wrapMode: Text.Wrap; text: part.modelData[0]; color: Theme.muted }
+            CommandBlock { id: block; width: parent.width; sign: ""; text: part.modelData[1] }
         }
     }
 }

@@ -13,10 +13,31 @@ Item {
     property string computer: Texts.theComputer
     readonly property string subject: JSON.stringify(asks) // changes only when it says something else
     readonly property var decision: decisions.states[key] || ({phase: "open", kind: "", subject: "", problem: "", given: [], isAnswered: false, isTooLong: false})
+    property bool byKey: false // the last decision
     readonly property string problem: decision.problem || (asks.wasRejected ? Texts.answerNotAccepted : "")
+
+    // The card that had the focus goes.
+    function settle(decide) {
+        byKey = shown.activeFocus && !pointer.isUsed
+        decide()
+    }
 
     implicitHeight: shown.height
 
+    Item {
+        anchors.fill: parent
+        z: 1
+        PointHandler {
+            id: pointer
+            property bool isUsed: false
+            onActiveChanged: {
+                if (active)
+                    isUsed = true
+                else
+                    Qt.callLater(() => isUsed = false) // the click is still to be told
+            }
+        }
+    }
     Loader {
         id: shown
         width: parent.width
@@ -28,8 +49,8 @@ Item {
             asks: request.asks
             subject: request.subject
             problem: request.problem
-            onAllowed: request.decisions.allow(request.key)
-            onDenied: request.decisions.deny(request.key)
+            onAllowed: request.settle(() => request.decisions.allow(request.key))
+            onDenied: request.settle(() => request.decisions.deny(request.key))
         }
     }
     Component {
@@ -42,11 +63,11 @@ Item {
             given: request.decision.given
             isAnswered: request.decision.isAnswered
             isTooLong: request.decision.isTooLong
-            onChosen: option => request.decisions.choose(request.key, option)
+            onChosen: option => request.settle(() => request.decisions.choose(request.key, option))
             onPicked: (question, option) => request.decisions.pick(request.key, question, option)
             onWritten: (question, text) => request.decisions.write(request.key, question, text)
-            onSent: request.decisions.answer(request.key)
-            onDenied: request.decisions.deny(request.key)
+            onSent: request.settle(() => request.decisions.answer(request.key))
+            onDenied: request.settle(() => request.decisions.deny(request.key))
         }
     }
     Component {
@@ -58,6 +79,13 @@ Item {
             onUndone: request.decisions.undo(request.key)
             onNearChanged: request.decisions.rest(request.key, near)
             onChecked: request.decisions.check(request.key)
+            Component.onCompleted: {
+                if (!request.byKey || !isHeld)
+                    return
+                request.byKey = false
+                focusAction()
+                request.decisions.linger(request.key)
+            }
         }
     }
 }

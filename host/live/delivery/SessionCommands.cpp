@@ -251,7 +251,9 @@ Result<Answer> SessionCommands::withdraw(Call& call, const NewCommand& command)
     if (!request || !isSafeName(*request))
         return Error::InvalidRequest;
     const auto tasks = TRY(readQueuedTasks(live().store, *command.session));
-    const auto task = std::ranges::find(tasks, *request, &QueuedTask::request);
+    const auto task = std::ranges::find_if(tasks, [&](const QueuedTask& one) {
+        return one.request == *request || (!call.requester.agent && one.command == *request); // as sessions list it
+    });
     if (task == tasks.end())
         return Error::QueuedTaskNotFound;
     const Answer answer = TRY(carryOut(call, command, [&](Store& store) -> Outcome {
