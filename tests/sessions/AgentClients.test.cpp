@@ -75,6 +75,37 @@ TEST(AgentClients, GetNothingForTheTokenOfAnother)
     EXPECT_THAT(person.call(R"({"id":"s","op":"host.status"})"), HasSubstr("AgentRefused")) << "it is heard no more";
 }
 
+// Its session has asked the person, who has also left a message for later.
+TEST(AgentClients, NeitherAnswerForThePersonNorTakeBackTheirWords)
+{
+    RunningHost host;
+    host.serve();
+    const auto say = [](std::string_view id, std::string_view text) {
+        return fmt::format(R"(> {{"type":"assistant","uuid":"{0}","session_id":"native","message":{{"id":"{0}","role":"assistant","model":"m","content":[{{"type":"text","text":{1}}}]}}}})",
+                           id, text);
+    };
+    const std::string script = fmt::format(R"(<< "type":"user"
+        > {{"type":"control_request","request_id":"r1","request":{{"subtype":"can_use_tool","tool_name":"AskUserQuestion","tool_use_id":"t1","input":{{"questions":[{{"question":"Which?","header":"Which","multiSelect":false,"options":[{{"label":"A","description":"a"}},{{"label":"B","description":"b"}}]}}]}}}}}}
+        {}ask {{"id":"a2","op":"command.receipt","command_id":"command-1"}}
+        take own target
+        ask {{"id":"a3","op":"session.answer","command_id":"mine","target":${{own}},"provider_request_id":"r1","data":"A"}}
+        take said error
+        {}
+        < "answers":{{"Which?":"B"}}
+        ask {{"id":"a4","op":"session.unqueue","command_id":"away","target":${{own}},"queued":"later"}}
+        take said error
+        > {{"type":"result","subtype":"success","session_id":"native","uuid":"e1","is_error":false}}
+        < "content":"And later this"
+        {}
+        < never)",
+                                           enter, say("u1", "${said}"), say("u2", R"("I heard")"));
+    ASSERT_THAT(host.startClaude(script, R"(,"data":"Go")"), HasSubstr(R"("ok":true)"));
+    host.activityUntil("AgentPermissionDenied");
+    EXPECT_THAT(host.tellAs("later", R"("op":"session.message","data":"And later this")"), HasSubstr(R"("ok":true)"));
+    EXPECT_THAT(host.tell(R"("op":"session.answer","provider_request_id":"r1","data":"B")"), HasSubstr(R"("ok":true)"));
+    host.activityUntil("I heard");
+}
+
 TEST(AgentClients, GetIntoTheNextDaemonWithTheSameToken)
 {
     RunningHost host;
