@@ -23,6 +23,7 @@ constexpr Row rows[] = {
     {"ProviderProbeOutputLimit", texts::providerProbeOutputLimit},
     {"ProviderProbeTimeout", texts::providerProbeTimeout},
     {"ProviderProbeFailed", texts::providerProbeFailed},
+    {"SessionConfinementUnavailable", texts::wallsUnavailable},
     {"ACPMediaUnsupported", texts::acpMediaUnsupported},
     {"ACPPromptLimit", texts::acpPromptLimit},
     {"ACPMediaBusy", texts::acpMediaBusy},

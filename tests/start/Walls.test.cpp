@@ -1,15 +1,17 @@
 #include "base/testing/Program.h"
 #include "base/testing/TemporaryFolder.h"
 #include "core/testing/LocalClient.h"
+#include "tests/testing/AgentScripts.h"
 
 #include <csignal>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 // The daemon when its agents are to be walled in.
 namespace korvo {
 namespace {
 
 namespace fs = std::filesystem;
+using ::testing::HasSubstr;
 using testing::LocalClient;
 using testing::Program;
 
@@ -19,11 +21,13 @@ protected:
     {
         command.insert(command.end(), {testing::builtProgram("korvo-host"), "--state-dir", state, "--session-confinement",
                                        confinement});
-        return std::make_unique<Program>(std::move(command), testing::ProgramSettings{.environment = {"LC_ALL=C"}});
+        const std::string path = fmt::format("PATH={}:/usr/bin:/bin", project);
+        return std::make_unique<Program>(std::move(command), testing::ProgramSettings{.environment = {"LC_ALL=C", path}});
     }
 
     testing::TemporaryFolder place;
     const std::string state = place / "state";
+    const std::string project = place / "project";
 };
 
 TEST_F(Walls, HaveASocketForAgentsInAFolderOfItsOwn)
@@ -56,6 +60,22 @@ TEST_F(Walls, AreNotPromisedWhereTheyCantBeBuilt)
     }
     EXPECT_TRUE(walled->errors().contains("needs bubblewrap")) << walled->errors();
     EXPECT_FALSE(fs::exists(state));
+}
+
+TEST_F(Walls, AreNamedWhereAnAgentCantBeCheckedWithoutThem)
+{
+    fs::create_directory(project);
+    testing::putClaudeCode(project + "/claude", "");
+    const auto daemon = start("none", {"/usr/bin/bwrap", "--die-with-parent", "--dev-bind", "/", "/", "--ro-bind",
+                                       "/bin/false", "/usr/bin/bwrap"});
+    daemon->waitForLine("listening on " + state);
+    LocalClient person(state + "/host.sock");
+    EXPECT_THAT(person.call(R"({"id":"1","op":"host.provider","provider":"claude"})"),
+                HasSubstr("Install bubblewrap and allow user namespaces"));
+    EXPECT_THAT(person.call(fmt::format(R"({{"id":"2","op":"session.start","command_id":"start","provider":"claude",)"
+                                        R"("executable":"{0}/claude","project":"{0}"}})",
+                                        project)),
+                HasSubstr(R"("error":"SessionConfinementUnavailable")"));
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "host/provider/programs/ProviderCheck.h"
 
 #include "base/Arena.h"
+#include "host/process/guardian/Walls.h"
 #include "host/provider/Members.h"
 #include "host/provider/RequestIds.h"
 #include "host/provider/programs/Greetings.h"
@@ -23,6 +24,9 @@ constexpr std::string_view noVersion = "The selected executable did not report a
                                        "and set --provider-executable on the host to select the provider CLI.";
 constexpr std::string_view newerVersion = "This version is newer than the one Korvo reviewed. It runs unqualified "
                                           "once its conformance check passes when a session starts.";
+constexpr std::string_view noWalls = "Korvo checks this agent behind walls before it runs it, and this computer can't "
+                                     "build them. Install bubblewrap and allow user namespaces on the host, then "
+                                     "check again.";
 constexpr std::string_view negotiated = "ACP v1 negotiated without creating a session. Sign in on the host if "
                                         "required. Create a session to see its actual model and configuration "
                                         "choices.";
@@ -182,6 +186,11 @@ Outcome checkOpenCodeModels(Installation& installation, const std::string& home,
 
 Outcome checkSignIn(Installation& installation, const std::string& home)
 {
+    if (!tryWalls()) {
+        installation.state = InstallationState::SetupRequired;
+        installation.action = noWalls;
+        return {};
+    }
     const bool claude = installation.kind == ProviderKind::Claude;
     const ProgramOutput status = TRY(runProviderCommand(
         {.program = *installation.executable, .arguments = {claude ? "auth" : "login", "status"}, .folder = home},

@@ -4,6 +4,7 @@
 #include "base/Random.h"
 #include "base/Text.h"
 #include "database/Store.h"
+#include "host/process/guardian/Walls.h"
 #include "host/provider/programs/Conformance.h"
 #include "host/provider/programs/Declarations.h"
 #include "host/provider/programs/ProbeWalls.h"
@@ -111,7 +112,7 @@ Outcome judge(ProviderKind kind, const WalledProgram& program, ExecutableVerdict
         TRY(runProviderCommand(program.run({"--version"}), after(commandTime), longestVersionText));
     // Where walls can't be made, nothing ran that could be judged.
     if (!output.succeeded)
-        return Error::ProviderProbeFailed;
+        return tryWalls() ? Error::ProviderProbeFailed : Error::SessionConfinementUnavailable;
     const auto version = reportedVersion(kind, output.text);
     if (!version) {
         verdict.refusal = VersionRefusal::Unrecognized;

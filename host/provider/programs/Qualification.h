@@ -31,7 +31,7 @@ constexpr auto members(Record<ExecutableVerdict>)
 
 // For a worker: runs the program behind walls, with a private home below the state folder that is gone afterwards. A
 // program that may not run gets a refusal; one that couldn't be judged, because it was too slow or didn't start, is an
-// error and can be tried again.
+// error and can be tried again. `SessionConfinementUnavailable` when this computer lets no walls be built.
 Result<ExecutableVerdict> qualifyExecutable(ProviderKind kind, const std::string& path, const std::string& stateFolder,
                                             RandomSource& random);
 
