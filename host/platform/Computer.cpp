@@ -93,6 +93,15 @@ HostFacts korvo_host_facts(const std::string& root)
     };
 }
 
+Result<std::string> korvo_host_computer_start()
+{
+    const FileDescriptor file(::open("/proc/sys/kernel/random/boot_id", O_RDONLY | O_CLOEXEC));
+    std::string id(36, '\0');
+    if (!file || TRY(readUpTo(file.get(), {reinterpret_cast<Byte*>(id.data()), id.size()})) != id.size())
+        return Error::StorageFailed;
+    return id;
+}
+
 std::optional<DiskSpace> korvo_host_disk(const std::string& path)
 {
     struct statvfs disk;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "base/Result.h"
+
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -18,6 +20,9 @@ struct HostFacts {
 
 // `root` is where the system's files lie; tests have their own.
 HostFacts korvo_host_facts(const std::string& root = "");
+
+// 36 characters that differ after each start of the computer. `StorageFailed`.
+Result<std::string> korvo_host_computer_start();
 
 struct DiskSpace {
     std::uint64_t available;

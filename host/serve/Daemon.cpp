@@ -1,5 +1,6 @@
 #include "host/serve/Daemon.h"
 
+#include "host/platform/Computer.h"
 #include "host/platform/Signals.h"
 #include "host/process/StoreKeyRun.h"
 #include "host/process/guardian/GuardianHandles.h"
@@ -7,6 +8,7 @@
 #include "host/request/HostEvent.h"
 #include "host/serve/FollowRoutes.h"
 #include "host/serve/ViewRoutes.h"
+#include "host/session/AgentGroups.h"
 #include "host/session/CommandPruning.h"
 #include "host/state/HandoffLeases.h"
 #include "host/view/AttentionList.h"
@@ -161,6 +163,7 @@ Outcome Daemon::addSessions()
                                                .stateFolder = state_.folder().path(),
                                                .offersTools = options_.agentTools});
     running_->addRoutes(*dispatcher_);
+    TRY(recallAgentGroups(*store_->connection, TRY(korvo_host_computer_start()), sessions_));
     TRY(running_->begin());
     projects_.emplace(*workers_, ProgramPlaces::ofHost().home, [this] { clients_->lookAgain(); });
     Store& store = *store_->connection;

@@ -2,13 +2,12 @@
 
 #include "base/testing/TemporaryFolder.h"
 #include "core/testing/ClientProcess.h"
+#include "core/testing/ControlGroup.h"
 #include "host/platform/Peers.h"
 #include "host/platform/Sockets.h"
 #include "host/request/Requester.h"
 #include "host/session/SessionProcesses.h"
 
-#include <filesystem>
-#include <fstream>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -16,6 +15,7 @@ namespace korvo::host {
 namespace {
 
 using korvo::testing::ClientProcess;
+using korvo::testing::ControlGroup;
 
 // The test stands for the shell that the host was started from, and some other process for the host.
 class LocalPeers : public ::testing::Test {
@@ -86,33 +86,6 @@ TEST_F(LocalPeers, AreNotTakenForOthersThatHadTheirId)
     sessions.add(former, agent());
     EXPECT_FALSE(identify(client).agent);
 }
-
-// A control group for processes of the test, where the system lets it make one.
-class ControlGroup {
-public:
-    ControlGroup()
-    {
-        for (const std::string hierarchy : {"/sys/fs/cgroup", "/sys/fs/cgroup/unified"})
-            if (std::filesystem::exists(hierarchy + "/cgroup.procs"))
-                folder_ = hierarchy + "/korvo-test-" + std::to_string(::getpid());
-        std::error_code failed;
-        isThere_ = !folder_.empty() && std::filesystem::create_directory(folder_, failed);
-    }
-    ~ControlGroup()
-    {
-        std::error_code failed;
-        if (isThere_)
-            std::filesystem::remove(folder_, failed);
-    }
-    bool take(pid_t process) const
-    {
-        return isThere_ && (std::ofstream(folder_ + "/cgroup.procs") << process << std::flush).good();
-    }
-
-private:
-    std::string folder_;
-    bool isThere_ = false;
-};
 
 TEST_F(LocalPeers, AreNotTheOwnersWhereAgentsOfAnEarlierDaemonRan)
 {

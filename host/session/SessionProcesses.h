@@ -23,8 +23,11 @@ public:
 
     bool runs(const AgentIdentity& agent) const;
 
-    // Whether any of them ever was in this control group, in which what they have left behind still is.
+    // Whether any of them ever was in this control group, in which what they have left behind still is. Those of earlier
+    // daemons are added by `recallAgentGroups`.
     bool haveRunIn(const std::string& group) const { return groups_.contains(group); }
+    void addGroup(std::string group) { groups_.insert(std::move(group)); }
+
     std::size_t countSessions() const;
 
 private:

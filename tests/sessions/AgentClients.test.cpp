@@ -1,3 +1,6 @@
+#include "core/testing/ClientProcess.h"
+#include "core/testing/ControlGroup.h"
+#include "tests/testing/AgentScripts.h"
 #include "tests/testing/RunningHost.h"
 
 #include <gmock/gmock.h>
@@ -56,6 +59,30 @@ TEST(AgentClients, AreKnownWhateverTheyLeaveBehind)
     host.startAcp(speaker(fmt::format("connect {}\n{}", host.socket(), rename)), R"(,"data":"Hi")");
     host.activityUntil("AgentPermissionDenied");
     EXPECT_THAT(host.ask(R"("op":"hello")"), Not(HasSubstr("theirs")));
+}
+
+// A process of theirs can leave its parents and its login session, but not the control group.
+TEST(AgentClients, AreNoOwnersForADaemonThatWasStartedElsewhere)
+{
+    const testing::ControlGroup group;
+    RunningHost host;
+    testing::ClientProcess left(host.socket(), testing::ClientProcess::Session::own);
+    if (!group.take(left.parent()) || !group.take(left.id()))
+        GTEST_SKIP() << "no control groups can be made here";
+    left.loseParent();
+    const auto rename = [&](std::string_view command) {
+        return left.call(
+            fmt::format(R"({{"id":"r","op":"host.rename","command_id":"{}","name":"theirs"}})", command));
+    };
+    host.serve();
+    EXPECT_THAT(rename("before"), HasSubstr(R"("ok":true)")) << "no agent has run there";
+    ASSERT_TRUE(group.take(host.daemon().id()));
+    ASSERT_THAT(host.startAcp(testing::greeter()), HasSubstr(R"("ok":true)"));
+    host.statusUntil(R"("session_state":"idle")");
+    EXPECT_EQ(host.stop(), 0);
+    host.serve();
+    left.connect();
+    EXPECT_THAT(rename("after"), HasSubstr(R"("ok":false)"));
 }
 
 TEST(AgentClients, GetNothingForTheTokenOfAnother)

@@ -6,12 +6,15 @@
 #include "host/live/OwnLines.h"
 #include "host/live/output/StorageTrouble.h"
 #include "host/live/start/LaunchRows.h"
+#include "host/platform/Computer.h"
+#include "host/platform/Peers.h"
 #include "host/platform/Resources.h"
 #include "host/process/SessionProcess.h"
 #include "host/process/guardian/GuardianHandles.h"
 #include "host/provider/programs/AgentVariables.h"
 #include "host/request/HostSettings.h"
 #include "host/request/Requester.h"
+#include "host/session/AgentGroups.h"
 #include "host/session/RuntimeSync.h"
 #include "host/session/SessionFamily.h"
 
@@ -313,6 +316,7 @@ Outcome SessionStarts::commit(Launch& launch, std::unique_ptr<LiveSession> sessi
                          .token = variables.token()},
                         now));
     TRY(journalRequests(live().store, launch.order.target, session->runtime.kind, greeting));
+    TRY(keepAgentGroup(live().store, TRY(korvo_host_computer_start()), controlGroupOf(session->guardian)));
     TRY(change.commit());
     held.keep();
 

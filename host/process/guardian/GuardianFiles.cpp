@@ -1,6 +1,7 @@
 #include "host/process/guardian/GuardianFiles.h"
 
 #include "base/PrivateFile.h"
+#include "host/platform/Computer.h"
 #include "host/platform/StateEntries.h"
 #include "host/process/Session.h"
 
@@ -30,16 +31,6 @@ constexpr std::size_t startIdSize = 36;
 constexpr std::size_t leaseSize = 4 + 1 + incarnationSize + startIdSize;
 constexpr std::size_t sealedSize = 4 + 4 + 8 + 32;
 constexpr std::size_t exitSize = 4 + 1 + 1 + incarnationSize;
-
-// Differs after each start of the computer.
-Result<std::string> startId()
-{
-    const FileDescriptor file(::open("/proc/sys/kernel/random/boot_id", O_RDONLY | O_CLOEXEC));
-    std::string id(startIdSize, '\0');
-    if (!file || TRY(readUpTo(file.get(), {reinterpret_cast<Byte*>(id.data()), id.size()})) != startIdSize)
-        return Error::StorageFailed;
-    return id;
-}
 
 std::span<const Byte, 32> sealedPart(const std::string& startId)
 {
@@ -117,7 +108,7 @@ Result<LeaseRecord> readLeaseRecord(int lease, const core::IncarnationId& incarn
     if (!text.starts_with(leaseMagic) || text[4] != version || text.substr(5, incarnationSize) != incarnation.text() ||
         !isStartId(started))
         return LeaseRecord::unreadable;
-    return started == TRY(startId()) ? LeaseRecord::current : LeaseRecord::earlierStart;
+    return started == TRY(korvo_host_computer_start()) ? LeaseRecord::current : LeaseRecord::earlierStart;
 }
 
 // Of a guardian that is gone.
@@ -219,14 +210,14 @@ Result<FileDescriptor> createLease(int processes, const core::IncarnationId& inc
     append(record, asBytes(leaseMagic));
     record.push_back(version);
     append(record, asBytes(incarnation.text()));
-    append(record, asBytes(TRY(startId())));
+    append(record, asBytes(TRY(korvo_host_computer_start())));
     TRY(writeAll(lease.get(), record));
     return lease;
 }
 
 Outcome sealLease(int lease, const GuardianKey& key, pid_t guardian, const ProcessIdentity& agent)
 {
-    const std::string start = TRY(startId());
+    const std::string start = TRY(korvo_host_computer_start());
     ByteVector sealed;
     appendLittleEndian(sealed, static_cast<std::uint32_t>(guardian));
     appendLittleEndian(sealed, static_cast<std::uint32_t>(agent.id));
@@ -337,7 +328,7 @@ Outcome containAgent(int processes, const core::IncarnationId& incarnation, cons
     const auto guardian = static_cast<pid_t>(loadLittleEndian<std::uint32_t>(&sealed[0]));
     const ProcessIdentity agent{.id = static_cast<pid_t>(loadLittleEndian<std::uint32_t>(&sealed[4])),
                                 .started = loadLittleEndian<std::uint64_t>(&sealed[8])};
-    const std::string start = TRY(startId());
+    const std::string start = TRY(korvo_host_computer_start());
     const auto seal = guardianProof(key, {.purpose = ProofPurpose::lease,
                                           .value = agent.started,
                                           .first = guardian,
