@@ -20,11 +20,12 @@ struct App::Helper {
     std::optional<LocalHost> host;
 };
 
-App::App(SocketLoop& client, SavedConversations& saved, Places places)
+App::App(SocketLoop& client, SavedData& saved, Places places)
     : client_(client), helper_(std::make_shared<Helper>()),
-      host_(std::make_shared<HostClient>(client, places.hostSocket)), conversations_(client, saved),
-      computer_(*host_, "this computer"), screen(host_, conversations_, decisions_),
-      newSession(host_, [this](std::string session) { wanted_ = std::move(session); })
+      host_(std::make_shared<HostClient>(client, places.hostSocket)), commands_(*host_, saved.database()),
+      conversations_(client, saved.conversations()), computer_(*host_, "this computer"),
+      screen(host_, saved.database(), conversations_, decisions_),
+      newSession(host_, commands_, [this](std::string session) { wanted_ = std::move(session); })
 {
     client_.post([helper = helper_, &client, start = std::move(places.host)] { helper->host.emplace(client, start); });
     changed();
@@ -64,6 +65,13 @@ Task<> App::tick()
         sidebar.now = now();
         co_await pause(1min);
     }
+}
+
+Task<> App::close()
+{
+    co_await decisions_.sendAll();
+    co_await screen.composer.save();
+    co_await conversations_.finish();
 }
 
 void App::open(std::string session)

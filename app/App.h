@@ -1,10 +1,9 @@
 #pragma once
 
+#include "app/SavedData.h"
 #include "app/computers/ComputerSessions.h"
 #include "app/session/SessionScreen.h"
 #include "app/start/NewSession.h"
-#include "client/store/AppDatabase.h"
-#include "client/store/SavedConversations.h"
 #include "hostinstall/LocalHost.h"
 #include "workspace/Sidebar.h"
 
@@ -20,14 +19,14 @@ public:
         HostStart host; // how to start one when nobody answers
     };
 
-    // `saved` belongs to the store's thread and outlives the app.
-    App(SocketLoop& client, SavedConversations& saved, Places places);
+    App(SocketLoop& client, SavedData& saved, Places places);
     ~App();
 
 private: // the others are made of these
     SocketLoop& client_;
     const std::shared_ptr<Helper> helper_;
     const std::shared_ptr<HostClient> host_;
+    HostCommands commands_;
     OpenConversations conversations_;
     Decisions decisions_;
     ComputerSessions computer_;
@@ -39,6 +38,9 @@ public:
 
     bool isLive() const { return computer_.isLive(); }
     std::string trouble() const; // why this computer doesn't answer
+
+    // Ends when what was decided a moment ago has left, and all that was typed and received is on disk.
+    Task<> close();
 
     void open(std::string session);
     void tryAgain();

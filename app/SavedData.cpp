@@ -1,5 +1,7 @@
 #include "app/SavedData.h"
 
+#include <cstdlib>
+#include <filesystem>
 #include <future>
 
 namespace korvo {
@@ -8,17 +10,22 @@ SavedData::SavedData(SocketLoop& store, const std::string& path) : store_(store)
 {
     onStore([&] {
         auto database = AppDatabase::open(path);
-        opened_ = database ? Outcome() : database.error();
-        if (database)
-            database_ = std::move(*database);
+        if (!database) {
+            opened_ = database.error();
+            std::string folder = std::filesystem::temp_directory_path() / "korvo-XXXXXX";
+            temporary_ = ::mkdtemp(folder.data()) ? folder : "";
+            database = AppDatabase::open(temporary_ + "/sessions.sqlite");
+        }
+        database_ = std::move(database.value());
     });
-    if (database_)
-        conversations_ = std::make_unique<SavedConversations>(*database_);
+    conversations_ = std::make_unique<SavedConversations>(*database_);
 }
 
 SavedData::~SavedData()
 {
     onStore([&] { database_.reset(); });
+    if (!temporary_.empty())
+        std::filesystem::remove_all(temporary_);
 }
 
 void SavedData::onStore(const std::function<void()>& work)

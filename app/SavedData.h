@@ -8,13 +8,15 @@
 
 namespace korvo {
 
-// What the app has saved on this computer, open for as long as this lives. Its database belongs to the store's thread.
+// What the app has saved on this computer, open for as long as this lives. Its database belongs to the store's thread. Where
+// it can't be opened, `opened` says why, and what is saved until the app ends goes to a temporary place.
 class SavedData {
 public:
     SavedData(SocketLoop& store, const std::string& path);
     ~SavedData();
 
     Outcome opened() const { return opened_; }
+    AppDatabase& database() { return *database_; }
     SavedConversations& conversations() { return *conversations_; }
 
 private:
@@ -22,6 +24,7 @@ private:
 
     SocketLoop& store_;
     Outcome opened_;
+    std::string temporary_; // folder
     std::unique_ptr<AppDatabase> database_;
     std::unique_ptr<SavedConversations> conversations_;
 };

@@ -85,6 +85,8 @@ Result<std::unique_ptr<EventLoop>> EventLoop::open(Clock& clock)
 
 EventLoop::~EventLoop()
 {
+    while (!std::exchange(posted_, {}).empty()) { // what came too late, with the handles that it holds
+    }
     assert(timers_.empty() && free_.size() == watched_.size() && "a handle outlives its loop");
 }
 

@@ -48,15 +48,58 @@ Composer::Command Composer::command(Method method, std::string words) const
             .words = std::move(words)};
 }
 
+Composer::Composer(std::shared_ptr<HostClient> host, AppDatabase& database) : host_(std::move(host)), database_(database)
+{
+    typed();
+}
+
+void Composer::Draft::keep(std::string typed)
+{
+    text = std::move(typed);
+    if (isRead)
+        writer->type(text);
+}
+
+void Composer::typed()
+{
+    const std::string& words = typing_.read([this]() -> const std::string& { return text(); });
+    if (session_())
+        drafts_[session_()->id].keep(words);
+}
+
+Task<> Composer::read(std::string session)
+{
+    const std::string written = co_await drafts_[session].writer->open();
+    change(session, [&](Draft& draft) {
+        draft.isRead = true;
+        draft.text = written + draft.text; // with what was typed meanwhile
+    });
+}
+
+Task<> Composer::save()
+{
+    if (session_())
+        drafts_[session_()->id].keep(text());
+    for (auto& [session, draft] : drafts_)
+        if (draft.isRead)
+            (void)co_await outcome(draft.writer->saved());
+}
+
 void Composer::show(SessionEntryPointer session)
 {
     const SessionEntryPointer before = session_();
     const bool isOther = !before || before->id != session->id;
     if (before && isOther)
-        drafts_[before->id].text = text();
+        drafts_[before->id].keep(text());
     session_ = std::move(session);
-    if (isOther)
-        text = drafts_[session_()->id].text;
+    if (isOther) {
+        Draft& draft = drafts_[session_()->id];
+        text = draft.text;
+        if (!draft.writer) {
+            draft.writer.emplace(database_, session_()->target.session);
+            tasks_.start(read(session_()->id));
+        }
+    }
     std::vector<Waiting> waiting;
     bool holds = session_()->isStopped;
     for (const protocol::QueuedInput& input : session_()->queued) {
@@ -85,6 +128,7 @@ void Composer::change(const std::string& session, Change&& change)
     if (isOpen(session))
         draft.text = text();
     change(draft);
+    draft.keep(draft.text);
     if (!isOpen(session))
         return;
     text = draft.text;

@@ -2,6 +2,7 @@
 
 #include "app/composer/ComposerButton.h"
 #include "client/host/HostClient.h"
+#include "client/journal/DraftWriter.h"
 #include "client/observe/Property.h"
 #include "services/sessions/SessionEntry.h"
 
@@ -10,10 +11,10 @@
 namespace korvo {
 
 // Where the person writes to the open session: the text, the messages that wait for the agent, and the button. What is typed
-// for a session stays its own, whichever is open. On the window's thread.
+// for a session stays its own, whichever is open, and is there again when the app is. On the window's thread.
 class Composer {
 public:
-    explicit Composer(std::shared_ptr<HostClient> host) : host_(std::move(host)) {}
+    Composer(std::shared_ptr<HostClient> host, AppDatabase& database);
 
     struct Waiting {
         std::string id; // of its command
@@ -49,6 +50,8 @@ public:
 
     void say(std::string trouble); // of the open session
 
+    Task<> save(); // ends when all that was typed is on disk
+
     using Shown = Members<&Composer::text, &Composer::isTyping, &Composer::notice, &Composer::isSending,
                           &Composer::isUnconfirmed, &Composer::queue, &Composer::isHeld, &Composer::placeholder,
                           &Composer::limit, &Composer::does, &Composer::canPress, &Composer::why, &Composer::press,
@@ -61,6 +64,10 @@ private:
         std::string notice;
         std::string unconfirmed; // the command that carried it
         bool isSending = false;
+        std::optional<DraftWriter> writer;
+        bool isRead = false; // what was typed before is in the text
+
+        void keep(std::string typed);
     };
 
     ComposerButton button() const;
@@ -74,12 +81,16 @@ private:
     template <class Change>
     void change(const std::string& session, Change&& change);
     void showDraft();
+    void typed();
+    Task<> read(std::string session);
     bool isOpen(const std::string& session) const { return session_() && session_()->id == session; }
 
     const std::shared_ptr<HostClient> host_;
+    AppDatabase& database_;
     Property<SessionEntryPointer, Composer> session_;
     std::unordered_map<std::string, Draft> drafts_;      // by session
     std::unordered_map<std::string, std::string> texts_; // of queued messages that were sent from here, by command
+    Watcher typing_{[this] { typed(); }};
     Tasks tasks_;
 };
 

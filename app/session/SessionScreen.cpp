@@ -19,8 +19,9 @@ std::int64_t now()
 
 } // namespace
 
-SessionScreen::SessionScreen(std::shared_ptr<HostClient> host, OpenConversations& conversations, Decisions& decisions)
-    : composer(host), host_(std::move(host)), conversations_(conversations), decisions_(decisions)
+SessionScreen::SessionScreen(std::shared_ptr<HostClient> host, AppDatabase& database, OpenConversations& conversations,
+                             Decisions& decisions)
+    : composer(host, database), host_(std::move(host)), conversations_(conversations), decisions_(decisions)
 {}
 
 void SessionScreen::open(SessionEntryPointer session)

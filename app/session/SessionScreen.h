@@ -12,7 +12,8 @@ namespace korvo {
 // The open session: its conversation, what the person writes to it and decides. On the window's thread.
 class SessionScreen {
 public:
-    SessionScreen(std::shared_ptr<HostClient> host, OpenConversations& conversations, Decisions& decisions);
+    SessionScreen(std::shared_ptr<HostClient> host, AppDatabase& database, OpenConversations& conversations,
+                  Decisions& decisions);
 
     Thread thread;
     Composer composer;

@@ -35,17 +35,17 @@ private:
     Decisions& decisions_;
 };
 
-// What was decided a moment ago isn't lost with the window.
-void sendDecisions(Decisions& decisions)
+// What was typed and decided a moment ago isn't lost with the window.
+void close(App& app)
 {
     QEventLoop end;
-    const auto send = [&]() -> Task<> {
-        co_await decisions.sendAll();
+    const auto closeApp = [&]() -> Task<> {
+        (void)co_await outcome(app.close());
         end.quit();
     };
     Tasks tasks;
     QTimer::singleShot(2'000, &end, &QEventLoop::quit);
-    QTimer::singleShot(0, &end, [&] { tasks.start(send()); });
+    QTimer::singleShot(0, &end, [&] { tasks.start(closeApp()); });
     end.exec();
 }
 
@@ -73,15 +73,12 @@ int main(int count, char** arguments)
     const Appearance appearance(settings, surroundings, views.surroundings, views.theme);
     views.share("Settings", settings);
 
-    App app(client, saved.conversations(), {.hostSocket = host + "/host.sock",
-                                            .host = {.program = program / "korvo-host",
-                                                     .arguments = {"--default-state-dir"},
-                                                     .environment = {},
-                                                     .log = data + "/host.log"}});
+    const HostStart start{.program = program / "korvo-host", .arguments = {"--default-state-dir"}, .log = data + "/host.log"};
+    App app(client, saved, {.hostSocket = host + "/host.sock", .host = start});
     const auto window = views.open("Korvo.App.Shell", "MainWindow", views::Shows{"app", app});
     QObject::connect(window.get(), &QQuickWindow::frameSwapped, window.get(), firstFrameIsShown, Qt::SingleShotConnection);
     const Assistance assistance(app.screen.decisions());
     const int result = application.exec();
-    sendDecisions(app.screen.decisions());
+    close(app);
     return result;
 }

@@ -1,8 +1,6 @@
 #include "app/start/NewSession.h"
 
 #include "client/host/Refusal.h"
-#include "client/host/Subscription.h"
-#include "core/protocol/Receipt.h"
 #include "localization/texts/start.h"
 
 #include <algorithm>
@@ -27,8 +25,9 @@ std::string lastPart(const std::string& path)
 
 } // namespace
 
-NewSession::NewSession(std::shared_ptr<HostClient> host, std::function<void(std::string session)> started)
-    : host_(std::move(host)), started_(std::move(started))
+NewSession::NewSession(std::shared_ptr<HostClient> host, HostCommands& commands,
+                       std::function<void(std::string session)> started)
+    : host_(std::move(host)), commands_(commands), started_(std::move(started))
 {
     agent = std::string(practice);
 }
@@ -112,12 +111,11 @@ void NewSession::start()
 
 Task<> NewSession::run()
 {
-    const std::string id = Uuid::draw(systemRandom()).value().lowerText();
     const std::string words = message().empty() ? texts::showMeHow() : message();
     std::string path = folder();
     if (path.starts_with("~/"))
         path.replace(0, 1, home_);
-    protocol::HostRequest request{.op = Method::SessionStart, .commandId = id, .data = words};
+    protocol::HostRequest request{.op = Method::SessionStart, .data = words};
     const auto offered = std::ranges::find(offered_, agent(), &protocol::OfferedAgent::id);
     std::vector<std::string_view> arguments;
     if (isPractice()) {
@@ -132,16 +130,15 @@ Task<> NewSession::run()
             request.arguments = arguments;
     }
 
-    Subscription line = host_->follow(); // of its own: a start may take minutes
-    const auto receipt = co_await outcome(line.ask<protocol::Receipt>(request));
+    const auto sent = co_await outcome(commands_.send(request, {.id = Uuid::draw(systemRandom()).value()}));
     isStarting = false;
-    if (!receipt)
-        notice = wordsOf(receipt.error());
-    else if (!*receipt)
-        notice = receipt->refusal().words();
-    else if ((*receipt)->target) {
+    if (!sent)
+        notice = wordsOf(sent.error());
+    else if (!sent->reply)
+        notice = sent->reply.refusal().words();
+    else if (sent->reply->target) {
         message = std::string();
-        started_(std::string((*receipt)->target->session));
+        started_(std::string(sent->reply->target->session));
     }
 }
 

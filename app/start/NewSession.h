@@ -1,6 +1,6 @@
 #pragma once
 
-#include "client/host/HostClient.h"
+#include "client/host/HostCommands.h"
 #include "client/observe/Property.h"
 #include "core/protocol/Catalogue.h"
 #include "services/sessions/SessionEntry.h"
@@ -30,7 +30,8 @@ struct FolderChoice {
 // What the person wants done, by whom and where. It outlives the sheet that shows it, so nothing written is lost.
 class NewSession {
 public:
-    NewSession(std::shared_ptr<HostClient> host, std::function<void(std::string session)> started);
+    NewSession(std::shared_ptr<HostClient> host, HostCommands& commands,
+               std::function<void(std::string session)> started);
 
     Property<std::string> message;
     Property<std::string> folder;
@@ -62,6 +63,7 @@ private:
     Task<> run();
 
     const std::shared_ptr<HostClient> host_;
+    HostCommands& commands_;
     const std::function<void(std::string session)> started_;
     std::vector<protocol::OfferedAgent> offered_;
     std::string home_;

@@ -262,19 +262,39 @@ void Thread::fold(std::size_t from, std::int64_t now)
     // A run of steps, its gaps and its end depend on all since somebody else spoke.
     const Rows before = rows();
     std::size_t keep = starts_.size();
-    while (keep > 0 && (starts_[keep - 1] >= from || isAgents(before[keep - 1]->kind)))
+    const auto mayMove = [](const ThreadRow& row) { return isAgents(row.kind) || row.item->kind == Item::Kind::Turn; };
+    while (keep > 0 && (starts_[keep - 1] >= from || mayMove(*before[keep - 1])))
         --keep;
     const std::size_t first = keep == 0 ? 0 : starts_[keep - 1] + 1;
     Rows folded(before.begin(), before.begin() + static_cast<std::ptrdiff_t>(keep));
     starts_.resize(keep);
 
     Folding folding(turns_, before, folded, starts_);
+    // A turn's own record comes first and says in the end that it failed: that is told behind it, unless something else has
+    // said so. A kept row may stand in the middle of its turn.
+    ConversationItemPointer failed;
+    for (std::size_t place = first; place > 0 && !failed && items_[place - 1]->turnId == items_[first - 1]->turnId; --place)
+        if (items_[place - 1]->kind == Item::Kind::Turn)
+            failed = items_[place - 1];
+    const auto endTurn = [&](std::size_t place) {
+        const ConversationItemPointer turn = std::exchange(failed, nullptr);
+        if (!turn || !isWorthTelling(*turn))
+            return;
+        folding.closeSteps(false);
+        const auto tells = [&](const ConversationItemPointer& item) {
+            return item->turnId == turn->turnId && item->kind == Item::Kind::Status && isWorthTelling(*item);
+        };
+        if (std::none_of(items_.begin() + places_.at(turn->id), items_.begin() + place, tells))
+            folding.add({.id = turn->id, .kind = Kind::Status, .item = turn}, place - 1);
+    };
     const auto isAgentsOwn = [](const ConversationItemPointer& item) {
         return item->parentToolId.empty() && (isStep(*item) || item->isRequest() || item->kind == Item::Kind::Message);
     };
     const auto newest = std::ranges::find_if(items_.rbegin(), items_.rend(), isAgentsOwn);
     for (std::size_t place = first; place < items_.size(); ++place) {
         const ConversationItemPointer& item = items_[place];
+        if (failed && item->turnId != failed->turnId)
+            endTurn(place);
         if (isStep(*item)) {
             const auto tool = tools_.find(item->toolId);
             if (tool == tools_.end() || !tool->second.request) // else it's the request's
@@ -300,12 +320,16 @@ void Thread::fold(std::size_t from, std::int64_t now)
             if (!isYours)
                 row.reply = folding.replyOf(*item, row.isLive);
             folding.add(std::move(row), place);
-        } else if (item->kind == Item::Kind::Turn || item->kind == Item::Kind::Status) {
+        } else if (item->kind == Item::Kind::Turn) {
+            folding.closeSteps(false);
+            failed = item;
+        } else if (item->kind == Item::Kind::Status) {
             folding.closeSteps(false);
             if (isWorthTelling(*item))
                 folding.add({.id = item->id, .kind = Kind::Status, .item = item}, place);
         }
     }
+    endTurn(items_.size());
     folding.closeSteps(true);
     folding.finish(now);
     rows = std::move(folded);

@@ -121,6 +121,26 @@ TEST_F(ThreadTest, LeavesOutWhatAgentsSayToEachOther)
     EXPECT_EQ(shapeOf(thread), "you work(2)");
 }
 
+TEST_F(ThreadTest, TellsOfAFailureBehindTheTurnAndOnce)
+{
+    add({.kind = Item::Kind::Turn, .phase = TurnPhase::Working});
+    say(MessageRole::User, "Go");
+    show();
+    EXPECT_EQ(shapeOf(thread), "you");
+    Item failed = *snapshot.items[0];
+    failed.phase = TurnPhase::Failed;
+    snapshot.items[0] = std::make_shared<const Item>(failed);
+    show();
+    EXPECT_EQ(shapeOf(thread), "you status");
+    say(MessageRole::Assistant, "Sorry");
+    show();
+    EXPECT_EQ(shapeOf(thread), "you agent status");
+    add({.kind = Item::Kind::Status, .text = "Not signed in", .stepState = core::StepState::Failed});
+    show();
+    EXPECT_EQ(shapeOf(thread), "you agent status");
+    EXPECT_EQ(thread.rows()[2]->text(), "Not signed in");
+}
+
 TEST_F(ThreadTest, KeepsWhatLeavesTheLiveWindowAndTakesEarlierMessages)
 {
     for (const char* text : {"one", "two", "three"})

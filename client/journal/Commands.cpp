@@ -40,10 +40,11 @@ Outcome index(Store& store, const SavedCommand& command)
     return {};
 }
 
-bool isSameCommand(const SavedCommand& one, const SavedCommand& other)
+// A start learns only from its receipt which session it has begun.
+bool isSameCommand(const SavedCommand& known, const SavedCommand& next)
 {
-    return one.host == other.host && one.digest == other.digest && one.operation == other.operation &&
-           one.delivery.total == other.delivery.total && one.target == other.target;
+    return known.host == next.host && known.digest == next.digest && known.operation == next.operation &&
+           known.delivery.total == next.delivery.total && (!known.target || known.target == next.target);
 }
 
 // One statement for each scope and direction, so that each goes along an index. States are bits; operations stand between

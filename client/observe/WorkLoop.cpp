@@ -70,7 +70,7 @@ void WorkLoop::run()
     while (true) {
         runReady();
         std::unique_lock lock(mutex_);
-        if (isStopped_)
+        if (std::exchange(isStopped_, false))
             return;
         const auto hasWork = [this] { return isStopped_ || !ready_.empty(); };
         if (later_.empty())

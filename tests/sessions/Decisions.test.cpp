@@ -168,7 +168,7 @@ TEST_F(DecisionsTest, LeaveMessagesInTheQueue)
 {
     begin(asks(1, "Bash", R"({"command":"ls"})") + "< never\n");
     request();
-    Composer composer(client);
+    Composer composer(client, saved.database());
     const auto show = [&](std::vector<protocol::QueuedInput> queued) {
         composer.show(std::make_shared<const SessionEntry>(SessionEntry{.id = "one",
                                                                         .target = host.session(),
