@@ -199,6 +199,8 @@ RequestContent RequestContent::read(const ConversationItem& item)
         return content;
     }
     Parts(content).addWrapped(item.provider, *detail);
+    if (std::ranges::find(content.parts, content.reason, &Part::value) != content.parts.end())
+        content.reason.clear(); // it stands there already
     return content;
 }
 
