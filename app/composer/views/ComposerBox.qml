@@ -49,9 +49,10 @@ Column {
             x: 16
             y: 10
             width: parent.width - 32
-            visible: visibleChildren.length
+            visible: trouble.text || box.composer.isUnconfirmed
             spacing: 4
             Label {
+                id: trouble
                 visible: text
                 width: parent.width
                 role: "line"

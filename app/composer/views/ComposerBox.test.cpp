@@ -1,4 +1,7 @@
 #include "app/composer/views/ShownComposer.h"
+#include "base/testing/TemporaryFolder.h"
+#include "client/store/AppDatabase.h"
+#include "core/testing/SessionEvents.h"
 #include "design/shown/testing/Picture.h"
 #include "design/shown/testing/ViewTest.h"
 
@@ -25,9 +28,10 @@ constexpr const char* page = R"(
         }
     })";
 
-SessionEntryPointer session(std::string id, SessionEntry::Group group, std::vector<protocol::QueuedInput> queued = {}, bool isStopped = false)
+SessionEntryPointer session(int number, SessionEntry::Group group, std::vector<protocol::QueuedInput> queued = {}, bool isStopped = false)
 {
-    return std::make_shared<const SessionEntry>(SessionEntry{.id = std::move(id),
+    return std::make_shared<const SessionEntry>(SessionEntry{.id = std::to_string(number),
+                                                             .target = core::targetOf(1, number),
                                                              .isLive = true,
                                                              .agent = "Claude Code",
                                                              .group = group,
@@ -40,8 +44,10 @@ TEST(ComposerBox, KeepsWhatIsWrittenWithItsSession)
     using Group = SessionEntry::Group;
     const std::vector<protocol::QueuedInput> queued = {{.command = "a", .text = "Use the preset of the nightly runs"},
                                                        {.command = "b", .text = "Then write a test"}};
-    Composer composer(nullptr);
-    composer.show(session("one", Group::Working, queued));
+    testing::TemporaryFolder folder;
+    const auto database = AppDatabase::open(folder / "client/sessions.sqlite").value();
+    Composer composer(nullptr, *database);
+    composer.show(session(1, Group::Working, queued));
 
     QQmlComponent component(&testing::views().engine());
     component.setData(page, {});
@@ -59,13 +65,15 @@ TEST(ComposerBox, KeepsWhatIsWrittenWithItsSession)
     EXPECT_EQ(composer.text(), "Don't");
     EXPECT_TRUE(looksLike(*window, "queue"));
 
-    composer.show(session("other", Group::Idle));
+    composer.show(session(2, Group::Idle));
     testing::settle(*window);
     EXPECT_EQ(composer.text(), "");
     QTest::keyClick(window.get(), 'x');
-    composer.show(session("one", Group::Idle, queued, true));
+    composer.show(session(1, Group::Idle, queued, true));
     testing::settle(*window);
     EXPECT_EQ(composer.text(), "Don't");
+    composer.say("The agent is still busy with your last message.");
+    testing::settle(*window);
     EXPECT_TRUE(looksLike(*window, "held"));
 }
 
