@@ -9,6 +9,7 @@
 #include "design/shown/Views.h"
 #include "design/shown/WindowLoop.h"
 #include "localization/Language.h"
+#include "navigation/Commands.h"
 
 #include <QtCore/QEventLoop>
 #include <QtCore/QTimer>
@@ -72,11 +73,26 @@ int main(int count, char** arguments)
     views::Views views;
     const Appearance appearance(settings, surroundings, views.surroundings, views.theme);
     views.share("Settings", settings);
+    Commands commands;
+    views.share("Commands", commands);
 
     const HostStart start{.program = program / "korvo-host", .arguments = {"--default-state-dir"}, .log = data + "/host.log"};
     App app(client, saved, {.hostSocket = host + "/host.sock", .host = start});
     const auto window = views.open("Korvo.App.Shell", "MainWindow", views::Shows{"app", app});
     QObject::connect(window.get(), &QQuickWindow::frameSwapped, window.get(), firstFrameIsShown, Qt::SingleShotConnection);
+
+    const auto offer = [&](const char* command, const char* function) {
+        return commands.offer(command, [&window, function] { QMetaObject::invokeMethod(window.get(), function); });
+    };
+    const Commands::Offer offers[] = {
+        offer("file.newSession", "newSession"),
+        offer("file.quickOpen", "search"),
+        offer("session.focusComposer", "write"),
+        offer("client.window.fullscreen.toggle", "toggleFullScreen"),
+        offer("client.close", "close"),
+        commands.offer("session.stop", [&app] { app.screen.composer.stop(); }),
+    };
+
     const Assistance assistance(app.screen.decisions());
     const int result = application.exec();
     close(app);

@@ -144,10 +144,10 @@ ShownMember function()
     return shown;
 }
 
-template <auto member, class Type, class... Argument>
-ShownMember describe(void (Type::*)(Argument...))
+template <auto member, class Type, class Value, class... Argument>
+ShownMember describe(Value (Type::*)(Argument...))
 {
-    return function<member, Type, void, Argument...>();
+    return function<member, Type, Value, Argument...>();
 }
 
 template <auto member, class Type, class Value, class... Argument>

@@ -17,6 +17,13 @@ Window {
     color: Theme.canvas
     title: app.screen.isOpen ? app.screen.title : "Korvo"
 
+    // Started by keys.
+    function newSession() { if (app.isLive && !sheet.visible) sheet.begin() }
+    function search() { list.search() }
+    function write() { page.write() }
+    function toggleFullScreen() { visibility = visibility === Window.FullScreen ? Window.Windowed : Window.FullScreen }
+
+    KeyFilter { press: (stroke, focus) => Commands.press(stroke.key, stroke.control, stroke.alt, stroke.shift, stroke.super, focus) }
     SidebarColumn {
         id: list
         objectName: "sidebar"
