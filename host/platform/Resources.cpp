@@ -44,6 +44,20 @@ bool closeMemory()
 #endif
 }
 
+std::string findSelf()
+{
+    std::array<char, PATH_MAX> path;
+    const ssize_t size = ::readlink("/proc/self/exe", path.data(), path.size());
+    // A path that fills the buffer may have been cut.
+    if (size <= 0 || size == static_cast<ssize_t>(path.size()))
+        return "";
+    std::string program(path.data(), static_cast<std::size_t>(size));
+    constexpr std::string_view gone = " (deleted)";
+    if (program.ends_with(gone) && ::access(program.c_str(), F_OK) != 0)
+        program.resize(program.size() - gone.size());
+    return program;
+}
+
 } // namespace
 
 bool korvo_resource_policy()
@@ -81,16 +95,9 @@ std::optional<ResourceSample> korvo_resource_sample()
 
 std::string korvo_host_self_executable()
 {
-    std::array<char, PATH_MAX> path;
-    const ssize_t size = ::readlink("/proc/self/exe", path.data(), path.size());
-    // A path that fills the buffer may have been cut.
-    if (size <= 0 || size == static_cast<ssize_t>(path.size()))
-        return "";
-    std::string program(path.data(), static_cast<std::size_t>(size));
-    constexpr std::string_view gone = " (deleted)";
-    if (program.ends_with(gone) && ::access(program.c_str(), F_OK) != 0)
-        program.resize(program.size() - gone.size());
-    return program;
+    // As it was at first: who replaces the program may move the old one out of the way before.
+    static const std::string path = findSelf();
+    return path;
 }
 
 } // namespace korvo::host
