@@ -1,6 +1,7 @@
 #include "tests/testing/AgentScripts.h"
 #include "tests/testing/RunningHost.h"
 
+#include <csignal>
 #include <gmock/gmock.h>
 
 // How sessions end, and that they go on.
@@ -56,6 +57,18 @@ TEST(Endings, OfAgentsThatMisbehaveAreTold)
         EXPECT_THAT(host.agents(), IsEmpty()) << wanted.script;
     }
     EXPECT_THAT(host.ask(R"("op":"stats")"), HasSubstr(R"("running":0)"));
+}
+
+// An agent can stop its guardian, which then hears nothing.
+TEST(Endings, OfTheHostItselfWaitForNoStoppedGuardian)
+{
+    RunningHost host;
+    host.serve();
+    ASSERT_THAT(host.startAcp(testing::greeter()), HasSubstr(R"("ok":true)"));
+    host.statusUntil(R"("session_state":"idle")");
+    ASSERT_EQ(::kill(host.agents().at(0), SIGSTOP), 0);
+    EXPECT_EQ(host.stop(), 0);
+    EXPECT_THAT(host.agents(), IsEmpty());
 }
 
 TEST(Endings, OfAnAgentThatIsNotSignedInAreNoFault)
