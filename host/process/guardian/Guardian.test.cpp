@@ -346,7 +346,10 @@ TEST_F(GuardianTest, EndsWhenItsDirectoryIsMoved)
     Program first(hostCommand(directory, run, "running", Connection::stream, {"/bin/cat"}));
     const pid_t guardian = guardianOf(first);
     std::filesystem::rename(directory, directory + "2");
-    waitUntil([&] { return isGone(guardian) || korvo_host_process_snapshot(guardian)->hasEnded(); });
+    waitUntil([&] {
+        const auto process = korvo_host_process_snapshot(guardian);
+        return !process || process->hasEnded();
+    });
 }
 
 TEST_F(GuardianTest, AsksForAScopeOfItsOwnBeforeItIsReady)
