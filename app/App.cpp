@@ -50,7 +50,7 @@ void App::changed()
             client_.post([helper = helper_] { helper->host->start(); });
         return computer_.sessions();
     });
-    sidebar.sessions = sessions;
+    sidebar.show(sessions);
     newSession.learnFrom(sessions);
     if (std::ranges::any_of(sessions, [this](const auto& one) { return one->id == wanted_; }))
         sidebar.select(std::exchange(wanted_, ""));

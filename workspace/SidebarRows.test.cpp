@@ -1,4 +1,5 @@
-#include "workspace/SidebarRows.h"
+#include "client/observe/WorkLoop.h"
+#include "workspace/Sidebar.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -53,6 +54,29 @@ TEST_F(SidebarRowsTest, PutsThoseThatWaitForThePersonFirst)
 
     view.folded = {"working"};
     EXPECT_EQ(shown(), "[Waiting for you] asks:waiting [Working1] [Stopped] crashed:failed finished:done rests:idle ");
+}
+
+TEST_F(SidebarRowsTest, MarksWhatFinishedUnseen)
+{
+    WorkLoop loop;
+    Sidebar sidebar;
+    const auto show = [&](Activity activity) {
+        entries.clear();
+        add(session("looked at", activity));
+        add(session("left alone", activity));
+        sidebar.show(entries);
+        std::string marked;
+        for (const auto& row : sidebar.rows())
+            if (row->doing == "done")
+                marked += row->title;
+        return marked;
+    };
+    sidebar.select(makeSessionEntry(session("looked at", Activity::Idle), {}, {"laptop", true})->id);
+    EXPECT_EQ(show(Activity::Idle), "") << "it was so when the app began";
+    show(Activity::Working);
+    EXPECT_EQ(show(Activity::Idle), "left alone");
+    sidebar.select(entries[1]->id);
+    EXPECT_EQ(show(Activity::Idle), "");
 }
 
 TEST_F(SidebarRowsTest, FindsByWordsAndStates)
