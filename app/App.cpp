@@ -22,7 +22,7 @@ struct App::Helper {
 
 App::App(SocketLoop& client, SavedData& saved, Places places)
     : client_(client), helper_(std::make_shared<Helper>()),
-      host_(std::make_shared<HostClient>(client, places.hostSocket)), commands_(*host_, saved.database()),
+      hostSocket_(places.hostSocket), host_(std::make_shared<HostClient>(client, hostSocket_)), commands_(*host_, saved.database()),
       conversations_(client, saved.conversations()), computer_(*host_, "this computer"),
       screen(host_, saved.database(), conversations_, decisions_),
       newSession(host_, commands_, [this](std::string session) { wanted_ = std::move(session); })
@@ -85,6 +85,12 @@ void App::open(std::string session)
 void App::tryAgain()
 {
     computer_.tryAgain();
+}
+
+void App::restartHost()
+{
+    client_.post([socket = hostSocket_] { endHost(socket); });
+    computer_.tryAgain(); // it finds nobody, and that starts one
 }
 
 } // namespace korvo

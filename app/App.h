@@ -25,6 +25,7 @@ public:
 private: // the others are made of these
     SocketLoop& client_;
     const std::shared_ptr<Helper> helper_;
+    const std::string hostSocket_;
     const std::shared_ptr<HostClient> host_;
     HostCommands commands_;
     OpenConversations conversations_;
@@ -45,8 +46,13 @@ public:
     void open(std::string session);
     void tryAgain();
 
+    // Where nothing but their ancestors tells the person's programs from an agent's, a host knows only the app that it was
+    // started by. So another app is a stranger to it, and has to start its own.
+    bool isStranger() const { return computer_.isStrange(); }
+    void restartHost();
+
     using Shown = Members<&App::sidebar, &App::screen, &App::newSession, &App::isLive, &App::trouble, &App::open,
-                          &App::tryAgain>;
+                          &App::tryAgain, &App::isStranger, &App::restartHost>;
 
 private:
     void changed();

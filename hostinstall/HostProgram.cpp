@@ -1,6 +1,9 @@
 #include "hostinstall/HostProgram.h"
 
+#include "base/LocalSocket.h"
+
 #include <array>
+#include <csignal>
 #include <chrono>
 #include <fcntl.h>
 #include <fstream>
@@ -110,6 +113,14 @@ Result<HostProgram> startHost(const HostStart& start)
     host.process = TRY(spawning.run(std::move(words), environmentWith(start.environment)));
     host.end = FileDescriptor(static_cast<int>(::syscall(SYS_pidfd_open, host.process, 0)));
     return host;
+}
+
+void endHost(const std::string& socket)
+{
+    const FileDescriptor connection = connectLocalSocket(socket);
+    const auto host = connection ? peerOf(connection.get()) : std::nullopt;
+    if (host && host->user == ::geteuid())
+        ::kill(host->process, SIGKILL);
 }
 
 std::string loginPath()

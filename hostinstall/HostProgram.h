@@ -25,6 +25,9 @@ struct HostProgram {
 
 Result<HostProgram> startHost(const HostStart& start); // `HostStartFailed`
 
+// Ends whoever serves this socket, as a crash would: the agents go on with the next host.
+void endHost(const std::string& socket);
+
 // Where the person's login shell finds programs; empty if it doesn't tell within three seconds. A menu of the desktop often
 // lacks ~/.local/bin, where agents lie.
 std::string loginPath();

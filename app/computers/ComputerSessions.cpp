@@ -61,6 +61,7 @@ Task<> ComputerSessions::follow()
     pause_ = {};
     grace_.stop();
     trouble = std::string();
+    isStrange = false;
     isAbsent = false;
     isLive = true;
     hasListed = true;
@@ -104,13 +105,15 @@ Task<> ComputerSessions::readSessions()
 // Ends who waits for it, in the host's words.
 Result<void> ComputerSessions::refused(const Refusal& refusal)
 {
-    refusal_ = refusal.words();
+    refusal_ = refusal;
     return Error::Canceled;
 }
 
 void ComputerSessions::lost(Error why)
 {
-    trouble = refusal_.empty() ? wordsOf(why) : std::exchange(refusal_, "");
+    const Refusal refusal = std::exchange(refusal_, {});
+    trouble = refusal.code.empty() ? wordsOf(why) : refusal.words();
+    isStrange = refusal.code == errorName(Error::OwnerProofRequired);
     isAbsent = why == Error::HostUnavailable;
     if (!isLive())
         return;

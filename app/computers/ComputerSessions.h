@@ -17,6 +17,7 @@ public:
     Property<bool, ComputerSessions> hasListed; // it has, since the app began
     Property<std::string, ComputerSessions> trouble; // why it doesn't answer, in words
     Property<bool, ComputerSessions> isAbsent;       // nobody listens there at all
+    Property<bool, ComputerSessions> isStrange;      // it doesn't take this app for its owner's
 
     void tryAgain(); // now, without waiting for the next time
 
@@ -34,7 +35,7 @@ private:
     const std::string name_;
     std::vector<Row> rows_;
     std::vector<protocol::AttentionItem> open_;
-    std::string refusal_; // of the host, when that is why it isn't followed any more
+    Refusal refusal_; // of the host, when that is why it isn't followed any more
     std::chrono::nanoseconds pause_{};
     Tasks following_;
     Tasks grace_; // before a drop is told

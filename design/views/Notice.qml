@@ -43,7 +43,6 @@ Surface {
         id: actions
         x: notice.wide ? notice.width - width - Math.max(0, notice.inset - 2) : parts.x
         y: notice.wide ? Math.max(0, notice.inset - 4) : parts.y + parts.height + 10
-        visible: notice.acts
         spacing: 6
     }
 }

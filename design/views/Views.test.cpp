@@ -430,6 +430,15 @@ TEST(Question, IsAnsweredByKeyClickOrOwnWords)
     EXPECT_EQ(page.get("answer"), "101 more");
 }
 
+TEST(Notice, HasItsButtonsAlsoWhenItIsShownLater)
+{
+    Shown page(R"(Item {
+        Notice { objectName: "notice"; width: 260; visible: false; text: "Nobody answers"; Press { objectName: "way"; text: "Try again" } }
+    })");
+    page.find("notice").setVisible(true);
+    EXPECT_TRUE(page.find("way").isVisible());
+}
+
 TEST(KeyFilter, SeesChordsFirstAndKnowsWhatHasTheFocus)
 {
     Shown page(R"(Item {

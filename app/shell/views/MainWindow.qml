@@ -31,12 +31,13 @@ Window {
         height: parent.height
         sidebar: window.app.sidebar
         isLive: window.app.isLive
-        trouble: window.app.trouble
+        trouble: window.app.isStranger ? Texts.hostIsStrange : window.app.trouble
+        way: window.app.isStranger ? Texts.restartHost : Texts.tryAgain
         onOpened: session => {
             window.app.open(session)
             page.write()
         }
-        onTryAgain: window.app.tryAgain()
+        onWayTaken: window.app.isStranger ? window.app.restartHost() : window.app.tryAgain()
         onNewSession: sheet.begin()
     }
     SessionPage {

@@ -11,7 +11,8 @@ Rectangle {
     property string trouble        // why this computer doesn't answer
     signal opened(string session)
     signal newSession
-    signal tryAgain
+    property string way            // out of it
+    signal wayTaken
 
     function search() { field.input.forceActiveFocus() }
 
@@ -45,7 +46,7 @@ Rectangle {
         visible: !column.isLive && column.trouble
         height: visible ? implicitHeight : 0
         text: column.trouble
-        Press { text: Texts.tryAgain; size: 24; onClicked: column.tryAgain() }
+        Press { text: column.way; size: 24; onClicked: column.wayTaken() }
     }
     ListView {
         id: list
