@@ -25,7 +25,7 @@ RequestCard {
 
     Label { role: "cardTitle"; width: parent.width; wrapMode: Text.Wrap; text: card.question }
     CommandBlock { width: parent.width; visible: card.command; sign: card.sign; text: card.command }
-    Column { id: inside; width: parent.width; visible: visibleChildren.length }
+    Column { id: inside; width: parent.width; visible: children.length }
     Flow {
         width: parent.width
         visible: card.fields.length

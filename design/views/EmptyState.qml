@@ -31,7 +31,7 @@ Column {
         Accessible.name: text
     }
     Label { width: parent.width; visible: text; horizontalAlignment: Text.AlignHCenter; role: "row"; lineHeight: 1.25; wrapMode: Text.Wrap; text: empty.message; color: Theme.muted }
-    Row { id: action; anchors.horizontalCenter: parent.horizontalCenter; visible: visibleChildren.length; topPadding: 8; spacing: 8 }
+    Row { id: action; anchors.horizontalCenter: parent.horizontalCenter; visible: children.length; topPadding: 8; spacing: 8 }
     Item {
         width: parent.width
         height: 24

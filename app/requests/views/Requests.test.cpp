@@ -148,6 +148,18 @@ TEST_F(Requests, CanBeAllowedOnceTheirEndWasOnScreen)
     EXPECT_EQ(decided(), "+0");
 }
 
+TEST_F(Requests, AreWholeAlsoWhenTheyCameOutOfSight)
+{
+    show({});
+    auto* const scrolling = window->findChild<QQuickItem*>("scrolling");
+    scrolling->setVisible(false);
+    window->setProperty("asked", QVariantList{approval(R"({"command":"ctest"})")});
+    testing::settle(*window);
+    scrolling->setVisible(true);
+    testing::settle(*window);
+    EXPECT_TRUE(press("Allow")->isEnabled());
+}
+
 TEST_F(Requests, TakeOnlyPressesThatWereMeantForThem)
 {
     show({approval(R"({"command":"ctest"})"), approval(R"({"command":"rm -rf build"})", CommandRisk::Destructive)});
