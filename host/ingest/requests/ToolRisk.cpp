@@ -167,7 +167,7 @@ private:
             return reviewGrant(*value.string());
         const bool isGlob = (request_.tool == "Glob" || request_.tool == "glob") && name == "pattern";
         const bool isFilter = (request_.tool == "Grep" || request_.tool == "grep") && name == "glob";
-        if (!isGlob && !isFilter && !containsWord(pathNames, name))
+        if ((!isGlob && !isFilter && !containsWord(pathNames, name)) || value.isNull())
             return std::nullopt;
         if (!value.string())
             return Risk::CannotRead;

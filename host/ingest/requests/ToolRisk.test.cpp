@@ -82,6 +82,8 @@ TEST(ToolRisk, FindsCommandsAndPathsWhereverAgentsPutThem)
         {"fileChange", R"({"grantRoot":"/p/a"})", none},
         {"fileChange", R"({"grantRoot":"$a"})", unreadable},
         {"fileChange", R"({"grantRoot":null})", none},
+        {"fileChange", R"({"changes":[{"path":"/p/a","kind":{"type":"update","move_path":null}}]})", none},
+        {"fileChange", R"({"changes":[{"path":"/p/a","kind":{"type":"update","move_path":"/etc/a"}}]})", writes},
         // OpenCode
         {"external_directory", "{}", opens},
         {"external_directory", R"({"patterns":["/etc/*"]})", opens},
