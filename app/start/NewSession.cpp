@@ -85,6 +85,13 @@ void NewSession::choose(std::string id)
 {
     hasChosen_ = true;
     agent = std::move(id);
+    notice = std::string();
+}
+
+void NewSession::moveTo(std::string path)
+{
+    folder = std::move(path);
+    notice = std::string(); // it was about another folder
 }
 
 void NewSession::learnFrom(std::span<const SessionEntryPointer> sessions)

@@ -48,6 +48,7 @@ public:
 
     void look(); // for agents that were installed meanwhile
     void choose(std::string id);
+    void moveTo(std::string path);
     void start();
 
     // What is offered as a folder follows from where sessions have run.
@@ -56,7 +57,8 @@ public:
     using Shown =
         Members<&NewSession::message, &NewSession::folder, &NewSession::agent, &NewSession::agents, &NewSession::folders,
                 &NewSession::isStarting, &NewSession::notice, &NewSession::isPractice, &NewSession::agentName,
-                &NewSession::folderName, &NewSession::obstacle, &NewSession::look, &NewSession::choose, &NewSession::start>;
+                &NewSession::folderName, &NewSession::obstacle, &NewSession::look, &NewSession::choose, &NewSession::moveTo,
+                &NewSession::start>;
 
 private:
     Task<> readCatalogue();

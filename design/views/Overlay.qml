@@ -22,8 +22,10 @@ FocusScope {
             return
         const kept = activeFocus
         visible = false
-        if (kept)
-            before?.forceActiveFocus()
+        if (kept && before)
+            before.forceActiveFocus()
+        else if (kept)
+            focus = false // else what is typed would still go here
         closed()
     }
     function focusFirst() { start.nextItemInFocusChain(true).forceActiveFocus(Qt.TabFocusReason) }

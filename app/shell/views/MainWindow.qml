@@ -44,6 +44,7 @@ Window {
         id: page
         anchors { left: list.right; right: parent.right; top: parent.top; bottom: parent.bottom }
         visible: window.app.screen.isOpen
+        onVisibleChanged: if (visible) write()
         screen: window.app.screen
     }
     Item {

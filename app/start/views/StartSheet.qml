@@ -10,6 +10,7 @@ Overlay {
 
     function begin() {
         session.look()
+        place.isWanted = !session.folder
         open()
         words.edit.forceActiveFocus()
     }
@@ -70,7 +71,7 @@ Overlay {
                     text: sheet.session.isPractice ? Texts.scratchFolder : sheet.session.folderName || Texts.projectFolder
                     opens: !sheet.session.isPractice
                     opened: place.visible
-                    onClicked: place.visible = !place.visible
+                    onClicked: place.isWanted = !place.isWanted
                 }
                 Repeater {
                     model: place.visible ? sheet.session.folders : null
@@ -80,19 +81,20 @@ Overlay {
                         hint: row.id
                         opens: true
                         onClicked: {
-                            sheet.session.folder = row.id
-                            place.visible = false
+                            sheet.session.moveTo(row.id)
+                            place.isWanted = false
                         }
                     }
                 }
             }
             Field {
                 id: place
+                property bool isWanted
                 width: parent.width
-                visible: !sheet.session.isPractice && !sheet.session.folder
+                visible: isWanted && !sheet.session.isPractice
                 placeholder: Texts.folderPath
                 text: sheet.session.folder
-                input.onTextEdited: sheet.session.folder = text
+                input.onTextEdited: sheet.session.moveTo(text)
                 onAccepted: words.edit.forceActiveFocus()
             }
             Notice { width: parent.width; visible: text; tone: "failed"; text: sheet.session.notice }
@@ -116,6 +118,7 @@ Overlay {
                             sheet.session.start()
                         }
                     }
+                    Component.onCompleted: replace(sheet.session.message) // and hears of its changes from then on
                 }
             }
             Label {
