@@ -84,6 +84,10 @@ void ThreadView::removeRows(int first, int count)
     heights_.erase(heights_.begin() + first, heights_.begin() + first + count);
     mounted_ = shifted(mounted_, first, -count);
     topRow_ = topRow_ >= first + count ? topRow_ - count : std::min(topRow_, first);
+    if (heights_.empty()) { // what comes now is another conversation, and begins at its end
+        scrollToEnd();
+        isPlaced_ = false;
+    }
     polish();
 }
 

@@ -90,6 +90,20 @@ TEST_F(ThreadViewTest, FollowsTheEndUntilSomebodyReads)
     EXPECT_EQ(view->missed(), 0);
 }
 
+TEST_F(ThreadViewTest, BeginsAnotherConversationAtItsEnd)
+{
+    view->scrollBy(-900);
+    testing::settle(*window);
+    thread.clear();
+    testing::settle(*window);
+    snapshot = {};
+    for (int count = 0; count < 50; ++count)
+        say("another");
+    testing::settle(*window);
+    EXPECT_TRUE(view->atEnd());
+    EXPECT_EQ(view->missed(), 0);
+}
+
 TEST_F(ThreadViewTest, KeepsItsPlaceWhileRowsAboveAreMeasuredAndAdded)
 {
     view->scrollTo(0.5);
