@@ -10,8 +10,16 @@ Column {
     required property Composer composer
     readonly property alias field: field
     readonly property bool stops: composer.does === "stop"
+    signal sent
     signal escaped
     signal undone  // with nothing of the text to undo
+
+    function press() {
+        const isMessage = !stops && composer.canPress
+        composer.press()
+        if (isMessage)
+            sent()
+    }
 
     spacing: 8
 
@@ -44,6 +52,7 @@ Column {
         edgeWidth: Theme.dark ? 0.5 : 1
         lift: 1
 
+        TapHandler { onTapped: field.edit.forceActiveFocus() } // also below the text
         Column {
             id: notices
             x: 16
@@ -83,7 +92,7 @@ Column {
                 if (isReturn && !(event.modifiers & Qt.ShiftModifier) && !composing) {
                     event.accepted = true
                     if (!event.isAutoRepeat && !box.stops) // an empty box stops nobody
-                        box.composer.press()
+                        box.press()
                 } else if (event.key === Qt.Key_Escape && !composing) {
                     event.accepted = true
                     box.escaped()
@@ -113,7 +122,7 @@ Column {
             icon: box.stops ? "" : "arrow-up"
             hint: box.stops ? Texts.stopTurn : Texts.sendMessage
             enabled: box.composer.canPress
-            onClicked: box.composer.press()
+            onClicked: box.press()
             Rectangle { anchors.centerIn: parent; visible: box.stops; width: 10; height: 10; radius: 2; color: Theme.canvas }
         }
     }

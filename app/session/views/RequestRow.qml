@@ -1,14 +1,16 @@
 import QtQuick
 import Korvo.App.Requests
 import Korvo.App.Thread
+import Korvo.Content
 import Korvo.Design
 import Korvo.Models
 
-// What the agent asks, and the person's answer; later one line about it.
+// What the agent asks, and the person's answer; later one line about it, and the step that was allowed.
 RowFrame {
     id: request
 
     required property SessionScreen screen
+    signal stepOpened(Item line)
 
     Loader {
         width: parent.width
@@ -26,6 +28,27 @@ RowFrame {
     }
     Component {
         id: line
-        RequestLine { became: request.row.became; time: request.row.decidedTime; isCode: request.row.isApproval }
+        Column {
+            id: after
+            readonly property var became: request.row.became
+            RequestLine {
+                width: parent.width
+                became: after.became
+                time: request.row.decidedTime
+                isCode: request.row.isApproval
+                isBrief: steps.count > 0
+            }
+            Repeater {
+                id: steps
+                model: after.became.kind === "allowed" ? request.row.steps : null
+                StepLine {
+                    required property var row
+                    x: 21
+                    width: after.width - x
+                    step: row
+                    onOpened: request.stepOpened(this)
+                }
+            }
+        }
     }
 }

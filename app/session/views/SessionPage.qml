@@ -25,7 +25,7 @@ Item {
         anchors { fill: parent; topMargin: header.height }
         thread: page.screen.thread
         bottomInset: composer.height + 24
-        requestRow: Component { RequestRow { screen: page.screen } }
+        requestRow: Component { RequestRow { screen: page.screen; onStepOpened: line => conversation.showStep(line) } }
     }
     Rectangle { // the thread ends softly above the composer
         anchors { left: parent.left; right: parent.right; bottom: parent.bottom; rightMargin: 12 }
@@ -40,6 +40,7 @@ Item {
         anchors { bottom: parent.bottom; bottomMargin: 16; horizontalCenter: parent.horizontalCenter }
         width: Math.min(Theme.reading, page.width - 56) + 32
         composer: page.screen.composer
+        onSent: conversation.view.scrollToEnd()
         onEscaped: conversation.view.forceActiveFocus()
         onUndone: page.screen.decisions.undoLatest()
     }

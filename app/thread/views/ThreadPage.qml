@@ -14,6 +14,8 @@ Item {
     readonly property alias view: view
     signal earlierWanted
 
+    function showStep(line) { popup.open(line) }
+
     ThreadView {
         id: view
         objectName: "thread"
