@@ -103,6 +103,7 @@ Overlay {
                 height: Math.max(64, words.height + 24)
                 radius: Theme.radius.medium
                 color: Theme.surface
+                TapHandler { onTapped: words.edit.forceActiveFocus() } // also below the text
                 MessageField {
                     id: words
                     x: 12
