@@ -5,6 +5,7 @@
 #include "host/live/InputDelivery.h"
 #include "host/live/OwnLines.h"
 #include "host/live/SessionControl.h"
+#include "host/live/output/ProtocolFailure.h"
 #include "host/live/testing/LiveTest.h"
 #include "host/process/testing/Agent.h"
 #include "host/process/testing/GuardedHost.h"
@@ -440,16 +441,22 @@ echo '{"type":"control_response","response":{"subtype":"success","request_id":"k
     untilEnded(once);
     EXPECT_EQ(rows("SELECT exit_status FROM sessions WHERE id=?", once.session.text()), "143");
 
-    const auto always = hold("trap '' TERM\nwhile :; do kill -STOP $PPID; done\n");
-    LiveSession& live = *sessions.find(always);
-    const auto below = processesBelow(live.guardian);
-    ASSERT_FALSE(below.empty());
-    ASSERT_TRUE(controlSessionProcess(live, ProcessControl::Kill));
-    sessions.wake(live);
-    loop->pass(0).value();
-    clock.advance(5'000);
-    untilEnded(always);
-    expectGone(below);
+    const std::vector<std::function<Outcome(LiveSession&)>> ends{
+        [](LiveSession& live) { return controlSessionProcess(live, ProcessControl::Kill); },
+        [&](LiveSession& live) { return stopOnProtocolFailure(services, live, ProviderFailure()); },
+    };
+    for (const auto& end : ends) {
+        const auto always = hold("trap '' TERM\nwhile :; do kill -STOP $PPID; done\n");
+        LiveSession& live = *sessions.find(always);
+        const auto below = processesBelow(live.guardian);
+        ASSERT_FALSE(below.empty());
+        ASSERT_TRUE(end(live));
+        sessions.wake(live);
+        loop->pass(0).value();
+        clock.advance(5'000);
+        untilEnded(always);
+        expectGone(below);
+    }
 }
 
 // Who can't be asked may well be alive.

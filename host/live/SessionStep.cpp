@@ -54,10 +54,16 @@ Outcome noticeExit(const LiveServices& services, LiveSession& session)
     return {};
 }
 
+// Its guardian was told so.
+bool mustBeKilled(const LiveSession& session)
+{
+    return session.slot.killRequested || session.failure;
+}
+
 // An agent can stop its guardian again and again, which then never gets to obey.
 void overruleGuardian(LiveSession& session, std::int64_t now)
 {
-    if (session.slot.killRequested && session.overruledAt == 0)
+    if (mustBeKilled(session) && session.overruledAt == 0)
         session.overruledAt = now + killPatience;
     if (session.overruledAt == 0 || now < session.overruledAt)
         return;
@@ -173,7 +179,7 @@ std::optional<std::int64_t> nextStep(const LiveSession& session, std::int64_t no
         return next;
     }
     consider(session.killedAt);
-    consider(session.slot.killRequested && session.overruledAt == 0 ? now : session.overruledAt);
+    consider(mustBeKilled(session) && session.overruledAt == 0 ? now : session.overruledAt);
     consider(session.settingAnsweredBy);
     if (session.mayHaveEnded)
         consider(now + reapInterval);
