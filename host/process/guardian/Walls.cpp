@@ -170,6 +170,15 @@ std::optional<std::string> sessionOfAgent()
     return std::string(rest.substr(0, rest.find('/')));
 }
 
+// An agent that is a server is started by the host's own program, which is told where it lies.
+std::vector<std::string> partsOfAgent(const GuardianCommand& command)
+{
+    std::vector<std::string> parts = partsOfProgram(command.program);
+    if (command.arguments.size() > 2 && command.arguments[1] == "opencode-server")
+        std::ranges::copy(partsOfProgram(command.arguments[2]), std::back_inserter(parts));
+    return parts;
+}
+
 bool isSameFolder(const std::string& path, int folder)
 {
     struct stat named;
@@ -242,7 +251,7 @@ Result<std::vector<std::string>> confineGuardian(const GuardianCommand& command,
     ConfinementSpec spec{.root = *root,
                          .project = *folder,
                          .home = *home,
-                         .readable = partsOfProgram(command.program),
+                         .readable = partsOfAgent(command),
                          .sessionId = *session,
                          .credentialId = {},
                          .projectReadOnly = command.confinementOption,

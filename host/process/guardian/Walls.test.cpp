@@ -127,6 +127,22 @@ TEST_F(WallsTest, LeaveAnAgentItsTerminal)
     EXPECT_EQ(agent.wait(), 5);
 }
 
+TEST_F(WallsTest, ShowAServerToWhatStartsIt)
+{
+    const std::string server = other / "server";
+    std::ofstream(server) << "#!/bin/sh\necho served\nread line\n";
+    files::permissions(server, files::perms::owner_all);
+    std::ofstream(project + "/opencode-server") << "exec \"$1\"\n";
+    Program first(hostCommand(state, run, "running", Connection::stream, {"/bin/sh", "opencode-server", server}),
+                  {.environment = environment()});
+    first.waitForLine("guardian ");
+    first.signal(SIGKILL);
+    first.wait();
+    GuardedHost host(state);
+    Agent agent(adopted());
+    EXPECT_EQ(agent.readUntil("served\n"), "served\n");
+}
+
 TEST_F(WallsTest, KeepAnAgentFromStartingWithoutThem)
 {
     files::remove(state + "/session-home-" + run.text());
