@@ -140,6 +140,20 @@ TEST_F(OpenCode, AsksQuestionsAndHasSubAgents)
                                      "  approval denied"));
 }
 
+TEST_F(OpenCode, MayTellOfALargePicture)
+{
+    host_.serve();
+    start();
+    say("Look at it", "m1");
+    part("m1", "p1",
+         fmt::format(R"("type":"tool","tool":"read","callID":"c1","state":{{"status":"completed","input":{{}},)"
+                     R"("attachments":[{{"url":"{}"}}]}})",
+                     std::string(2'000'000, 'x')));
+    text("m1", "A cat.");
+    endTurn();
+    EXPECT_THAT(shown(), ElementsAre("user: Look at it", "read completed", "assistant: A cat."));
+}
+
 TEST_F(OpenCode, GoesOnWhileNoDaemonRuns)
 {
     host_.serve();

@@ -27,6 +27,7 @@ using Clock = std::chrono::steady_clock;
 constexpr std::chrono::seconds patience(30); // with one answer
 constexpr std::size_t longestAnswer = 1'048'576;
 constexpr std::size_t longestRequest = 16'777'216;
+constexpr std::size_t longestEvent = 268'435'456; // as the host reads them; one can hold a whole picture
 constexpr std::size_t mostUnread = 67'108'864; // by a host that is away; then the server has to wait
 constexpr std::size_t pieceSize = 65'536;
 constexpr std::string_view headEnd = "\r\n\r\n";
@@ -190,6 +191,7 @@ public:
         TRY(program_.start(command));
         while (isOpen_)
             TRY(pass());
+        tellRest();
         const int status = program_.end();
         if (!hasFailed_)
             return status;
@@ -229,6 +231,20 @@ private:
                    received_.size() <= longestRequest;
         const Moved told = lines_.empty() ? Moved() : korvo_host_socket_write(host_, asBytes(lines_));
         lines_.erase(0, told.bytes);
+    }
+
+    // What the server said before its end. Of a host that is away the guardian says when it has waited long enough.
+    void tellRest() const
+    {
+        std::string_view rest = std::string_view(lines_).substr(0, lines_.rfind('\n') + 1);
+        while (!rest.empty()) {
+            pollfd host{.fd = host_, .events = POLLOUT, .revents = 0};
+            ::poll(&host, 1, -1);
+            const Moved told = korvo_host_socket_write(host_, asBytes(rest));
+            if (told.state != Moved::State::moved && told.state != Moved::State::tryAgain)
+                return;
+            rest.remove_prefix(told.bytes);
+        }
     }
 
     // Its first lines say where it listens, the others are its log.
@@ -276,7 +292,7 @@ private:
         if (next_.empty())
             return {};
         if (!events_)
-            return begin(events_, eventRequest(next_), pieceSize * 16);
+            return begin(events_, eventRequest(next_), longestEvent);
         if (events_->response.status() != 200)
             return {};
         requestId_ = headerOf(next_, "X-Korvo-Request");
