@@ -174,7 +174,8 @@ Result<ReceiptPage> receipts(Store& store, const ReceiptQuery& query)
 
 Result<bool> hasReceipt(Store& store, const ReceiptQuery& query)
 {
-    return TRY(Search(query).older(store, everything)).step();
+    const Search search(query); // its texts are read by the step
+    return TRY(search.older(store, everything)).step();
 }
 
 Outcome completeReceiptIndex(Store& store)

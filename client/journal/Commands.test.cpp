@@ -76,7 +76,7 @@ TEST_F(CommandsTest, IsIndexedAlsoWhenSomebodyElseWroteIt)
         TRY(store.execute("UPDATE client_commands SET record=record"));
         EXPECT_FALSE(TRY(hasReceipt(store, {.host = host})));
         TRY(completeReceiptIndex(store));
-        return hasReceipt(store, {.host = host});
+        return hasReceipt(store, {.host = host, .operations = {"session.message"}});
     });
     EXPECT_TRUE(found.value());
 }
