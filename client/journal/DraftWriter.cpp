@@ -10,7 +10,8 @@ Task<std::string> DraftWriter::open()
 
 void DraftWriter::type(std::string text)
 {
-    if (text == (waiting_ ? *waiting_ : draft_.text))
+    // While something is being saved, nobody knows yet what the disk will have.
+    if (!isSaving_ && text == (waiting_ ? *waiting_ : draft_.text))
         return;
     waiting_ = std::move(text);
     if (!std::exchange(isSaving_, true))
@@ -21,7 +22,10 @@ Task<> DraftWriter::save()
 {
     last_ = {};
     while (waiting_ && last_) {
-        const journal::Draft next = draft_.edited(*std::exchange(waiting_, std::nullopt));
+        const std::string text = *std::exchange(waiting_, std::nullopt);
+        if (text == draft_.text)
+            continue;
+        const journal::Draft next = draft_.edited(text);
         const Result<bool> isCurrent = co_await outcome(database_.write(
             [session = session_, next](Store& store) { return journal::saveDraft(store, session, next); }));
         if (!isCurrent) {
@@ -31,7 +35,12 @@ Task<> DraftWriter::save()
         } else if (*isCurrent) {
             draft_ = next;
         } else { // somebody else was quicker; this text is in the history
-            draft_ = co_await database_.read([session = session_](Store& store) { return journal::currentDraft(store, session); });
+            const Result<journal::Draft> current = co_await outcome(database_.read(
+                [session = session_](Store& store) { return journal::currentDraft(store, session); }));
+            if (current)
+                draft_ = *current;
+            else
+                last_ = current.error();
         }
     }
     isSaving_ = false;

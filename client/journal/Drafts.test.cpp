@@ -1,4 +1,4 @@
-#include "client/journal/Drafts.h"
+#include "client/journal/DraftWriter.h"
 
 #include "client/store/testing/AppStoreTest.h"
 
@@ -73,6 +73,20 @@ TEST_F(DraftsTest, KeepsTheTextOfWhoCameSecond)
     EXPECT_EQ(both->at(0).text, "Hello there");
     restart();
     EXPECT_EQ(textNow(), "Hello you");
+}
+
+TEST_F(DraftsTest, ForgetsWhatWasDeletedWhileItWasBeingSaved)
+{
+    const auto type = [this]() -> Task<std::string> {
+        DraftWriter writer(**store, target.session);
+        co_await writer.open();
+        writer.type("Hello");
+        writer.type("");
+        const Draft saved = co_await writer.saved();
+        co_return saved.text;
+    };
+    EXPECT_EQ(store->wait(type()).value(), "");
+    EXPECT_EQ(textNow(), "");
 }
 
 TEST_F(DraftsTest, EmptiesTheBoxOnlyOnceTheMessageHasArrived)
