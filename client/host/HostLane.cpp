@@ -95,7 +95,9 @@ void HostLane::send(Waiting next)
     const std::int64_t patience = next.request.patience;
     current_.emplace(std::move(next));
     deadline_.at(loop_.events().now() + patience);
-    connection_->send(std::move(current_->request.envelope), [this, patience] {
+    connection_->send(std::move(current_->request.envelope), [this, patience, id = current_->request.id] {
+        if (!current_ || current_->request.id.value != id.value)
+            return; // it was answered before all of it had left
         current_->left = true;
         deadline_.at(loop_.events().now() + patience);
     });

@@ -130,6 +130,48 @@ TEST(HostLane, NamesWhatIsWrongWithAHost)
     EXPECT_FALSE(askAt(empty / "host.sock").left);
 }
 
+// Answers each request before it has taken in all of it.
+class HastyRoad final : public HostRoad {
+public:
+    Task<std::unique_ptr<HostConnection>> connect() override { co_return std::make_unique<Line>(); }
+
+private:
+    struct Line final : HostConnection {
+        void listen(Listener given) override { listener = std::move(given); }
+        void hold(bool) override {}
+        void send(ByteVector envelope, std::function<void()> left) override
+        {
+            const RequestId request = core::decodeEnvelopeFrame(envelope)->correlation;
+            std::string reply(core::envelopeHeaderLength + testing::helloReply.size(), '\0');
+            const core::EnvelopeView view{
+                .payload = asBytes(testing::helloReply), .kind = HostMessage::reply, .correlation = request};
+            core::encodeEnvelope(view, {reinterpret_cast<Byte*>(reply.data()), reply.size()}).value();
+            Loop::current().post([this, reply, left] {
+                listener.received(HostMessage(reply));
+                left();
+            });
+        }
+
+        Listener listener;
+    };
+};
+
+TEST(HostLane, TakesAnAnswerThatComesBeforeTheRequestHasLeft)
+{
+    SocketLoop loop;
+    HastyRoad road;
+    HostLane lane(loop, road);
+    Exchange exchange;
+    const auto ask = [&]() -> Task<> {
+        exchange = co_await lane.exchange(WrittenRequest::from({.op = protocol::Method::SessionList}).value());
+        loop.stop();
+    };
+    Tasks tasks;
+    tasks.start(ask());
+    loop.run();
+    EXPECT_EQ(nameOf(exchange), "a reply");
+}
+
 TEST(WrittenRequest, IsNeverLongerThanHostsTake)
 {
     std::string words;
