@@ -106,7 +106,8 @@ void OpenConversation::close()
     host_ = nullptr;
     following_.stop();
     tasks_.stop();
-    feed_ = nullptr;
+    if (feed_) // what follows the host there would go on, and save
+        client_.post([feed = std::exchange(feed_, nullptr)] { feed->following.stop(); });
     isFollowed = false;
     snapshot = nullptr;
     lastPlace = std::nullopt;
