@@ -8,7 +8,10 @@ namespace korvo {
 Result<std::unique_ptr<AppDatabase>> AppDatabase::open(const std::string& path)
 {
     std::unique_ptr<AppDatabase> database(new AppDatabase(path, Loop::current()));
-    TRY(database->begin());
+    if (const Outcome begun = database->begin(); !begun) {
+        logs::storage.failure("Open saved data", begun.error());
+        return begun.error();
+    }
     return database;
 }
 
