@@ -16,7 +16,8 @@ Surface {
 
     Accessible.role: Accessible.StaticText
     Accessible.name: sign ? Texts.commandSpoken(text) : text
-    implicitHeight: command.height + 16 + (folds ? more.height : 0)
+    // Whole, so that the words below it are drawn sharply.
+    implicitHeight: Math.floor(command.height) + 16 + (folds ? more.height : 0)
     radius: Theme.radius.small
     color: Theme.mix(ground, Theme.ink, Theme.dark ? 0.09 : 0.05)
 
