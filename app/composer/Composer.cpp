@@ -1,6 +1,7 @@
 #include "app/composer/Composer.h"
 
 #include "base/Uuid.h"
+#include "client/host/ReceiptWord.h"
 #include "client/host/Subscription.h"
 #include "core/protocol/QueuedCommand.h"
 #include "core/protocol/Receipt.h"
@@ -199,7 +200,7 @@ void Composer::say(std::string trouble)
         change(session_()->id, [&](Draft& draft) { draft.notice = std::move(trouble); });
 }
 
-// Whether the host has taken it. If nobody can know, the draft remembers the command.
+// Whether the host has taken it. If nobody can know, this ends with the error, and the draft remembers a message's command.
 Task<bool> Composer::tell(Command command)
 {
     const std::string host = command.target.host.text(), run = command.target.incarnation.text();
@@ -216,15 +217,20 @@ Task<bool> Composer::tell(Command command)
     Subscription line = host_->follow(); // of its own, so that nothing waits for another reply
     const auto receipt = co_await outcome(line.ask<protocol::Receipt>(request));
     const bool isTaken = receipt && *receipt && (*receipt)->state != nameOf(CommandState::Failed);
+    const bool isUnknown = !receipt && !hasNeverLeft(receipt.error());
     change(command.session, [&](Draft& draft) {
-        if (!receipt && !hasNeverLeft(receipt.error()) && command.method == Method::SessionMessage)
+        if (isUnknown && command.method == Method::SessionMessage) {
             draft.unconfirmed = command.id;
-        else
+            draft.carried = command.words;
+        } else {
             draft.notice = !receipt    ? wordsOf(receipt.error())
                            : !*receipt ? receipt->refusal().words()
                            : isTaken   ? ""
                                        : texts::agentDidntTakeIt();
+        }
     });
+    if (isUnknown)
+        co_await Outcome(receipt.error());
     co_return isTaken;
 }
 
@@ -249,23 +255,24 @@ Task<> Composer::ask(Command command)
 void Composer::check()
 {
     if (session_() && isUnconfirmed())
-        tasks_.start(readReceipt(session_()->id, text()));
+        tasks_.start(readReceipt(session_()->id));
 }
 
-Task<> Composer::readReceipt(std::string session, std::string words)
+Task<> Composer::readReceipt(std::string session)
 {
     const std::string command = drafts_[session].unconfirmed;
     const auto receipt =
-        co_await outcome(host_->ask<protocol::Receipt>({.op = Method::CommandReceipt, .commandId = command}));
+        co_await outcome(host_->ask<ReceiptWord>({.op = Method::CommandReceipt, .commandId = command}));
     change(session, [&](Draft& draft) {
-        if (!receipt) {
-            draft.notice = wordsOf(receipt.error());
+        if (!receipt || !*receipt) { // still nobody knows
+            draft.notice = !receipt ? wordsOf(receipt.error()) : receipt->refusal().words();
             return;
         }
-        const bool hasArrived = *receipt && (*receipt)->state != nameOf(CommandState::Failed);
+        const std::string_view state = (*receipt)->state;
+        const bool hasArrived = state != ReceiptWord::notFound && state != nameOf(CommandState::Failed);
         draft.unconfirmed.clear();
         draft.notice = hasArrived ? "" : texts::lastDidntArrive();
-        if (hasArrived && draft.text == words)
+        if (hasArrived && draft.text == draft.carried) // else something new was written meanwhile
             draft.text.clear();
     });
 }
@@ -292,15 +299,17 @@ Task<> Composer::takeBack(Command unqueue, Waiting message, bool sends)
     std::string before;
     change(session, [&](Draft& draft) {
         before = std::exchange(draft.text, draft.text.empty() ? message.text : message.text + "\n\n" + draft.text);
+        draft.isSending = true; // or they could be sent from there, too
     });
     const std::string joined = isOpen(session) ? text() : drafts_[session].text;
-    const bool isBack = (co_await outcome(tell(std::move(unqueue)))).value_or(false);
-    const bool isSent = isBack && sends && (co_await outcome(tell(std::move(again)))).value_or(false);
-    if (!isBack || isSent)
-        change(session, [&](Draft& draft) {
-            if (draft.text == joined)
-                draft.text = before;
-        });
+    const Result<bool> isBack = co_await outcome(tell(std::move(unqueue)));
+    const bool isSent = isBack.value_or(false) && sends && (co_await outcome(tell(std::move(again)))).value_or(false);
+    const bool isElsewhere = isSent || (isBack && !*isBack); // where nobody knows, the words stay here
+    change(session, [&](Draft& draft) {
+        draft.isSending = false;
+        if (isElsewhere && draft.text == joined)
+            draft.text = before;
+    });
 }
 
 void Composer::remove(int place)

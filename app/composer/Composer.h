@@ -63,6 +63,7 @@ private:
         std::string text;
         std::string notice;
         std::string unconfirmed; // the command that carried it
+        std::string carried;     // its words
         bool isSending = false;
         std::optional<DraftWriter> writer;
         bool isRead = false; // what was typed before is in the text
@@ -74,7 +75,7 @@ private:
     Task<bool> tell(Command command);
     Task<> deliver(Command command);
     Task<> ask(Command command);
-    Task<> readReceipt(std::string session, std::string words);
+    Task<> readReceipt(std::string session);
     Task<> takeBack(Command command, Waiting message, bool sends);
     Command command(protocol::Method method, std::string words = "") const;
 

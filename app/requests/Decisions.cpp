@@ -1,6 +1,7 @@
 #include "app/requests/Decisions.h"
 
 #include "base/Uuid.h"
+#include "client/host/ReceiptWord.h"
 #include "client/host/Subscription.h"
 #include "core/protocol/Receipt.h"
 #include "localization/texts/requests.h"
@@ -281,16 +282,17 @@ Task<> Decisions::send(std::string request)
         }
         co_await pause(patience);
     }
-    co_await settle(request);
+    co_await settle(request, false);
 }
 
-// Reads what became of it, until that is known.
-Task<> Decisions::settle(std::string request)
+// Reads what became of it, until that is known. What the host doesn't know may still be on its way, but not any more when the
+// person has it checked.
+Task<> Decisions::settle(std::string request, bool isChecked)
 {
     const Decision decision = decisions_.at(request);
     while (true) {
         const auto receipt = co_await outcome(
-            decision.request.host->ask<protocol::Receipt>({.op = Method::CommandReceipt, .commandId = decision.command}));
+            decision.request.host->ask<ReceiptWord>({.op = Method::CommandReceipt, .commandId = decision.command}));
         if (!receipt || !*receipt)
             break;
         const std::string_view state = (*receipt)->state;
@@ -298,7 +300,7 @@ Task<> Decisions::settle(std::string request)
             co_await pause(patience);
             continue;
         }
-        if (state == nameOf(protocol::CommandState::Failed)) {
+        if (state == nameOf(protocol::CommandState::Failed) || (isChecked && state == ReceiptWord::notFound)) {
             reopen(request, texts::decisionFailed());
             co_return;
         }
@@ -316,7 +318,7 @@ void Decisions::check(std::string request)
     if (stateOf(request).phase != Phase::Unconfirmed)
         return;
     change(request, [](State& state) { state.phase = Phase::Sending; });
-    tasks_.start(settle(std::move(request)));
+    tasks_.start(settle(std::move(request), true));
 }
 
 void Decisions::reopen(const std::string& request, std::string problem)

@@ -91,7 +91,7 @@ private:
     void reopen(const std::string& request, std::string problem);
     Task<> wait(std::string request, std::uint64_t order, std::chrono::milliseconds time);
     Task<> send(std::string request);
-    Task<> settle(std::string request);
+    Task<> settle(std::string request, bool isChecked);
 
     std::unordered_map<std::string, Request> requests_;
     std::unordered_map<std::string, Decision> decisions_;

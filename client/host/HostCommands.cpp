@@ -2,6 +2,7 @@
 
 #include "base/Hash.h"
 #include "client/host/HostLink.h"
+#include "client/host/ReceiptWord.h"
 #include "core/protocol/StatusView.h"
 
 namespace korvo {
@@ -12,16 +13,6 @@ using protocol::Method;
 
 constexpr std::uint32_t longestWait = 3'000; // milliseconds that a host waits for a command to be settled
 constexpr std::size_t longestPath = 4'096;
-
-// How a receipt begins, also where there is none.
-struct ReceiptWord {
-    std::string_view state;
-};
-
-constexpr auto members(Record<ReceiptWord>)
-{
-    return record(required("state", &ReceiptWord::state));
-}
 
 SavedCommand::LaunchFailure saved(const protocol::LaunchFailure& failure)
 {
@@ -142,7 +133,7 @@ public:
             .op = Method::CommandReceipt, .commandId = id, .waitMilliseconds = longestWait};
         const HostMessage message = co_await link_->read(co_await WrittenRequest::from(request));
         const auto word = co_await HostReply<ReceiptWord>::read(message);
-        if (!word || word->state == "not_found")
+        if (!word || word->state == ReceiptWord::notFound)
             co_return HostCommands::Found{std::move(command)};
         const auto receipt = co_await HostReply<protocol::Receipt>::read(message);
         co_await save(command, co_await settledBy(command, *receipt));

@@ -5,6 +5,7 @@
 #include "client/observe/WorkLoop.h"
 #include "tests/testing/RunningHost.h"
 
+#include <csignal>
 #include <fmt/format.h>
 #include <future>
 #include <gmock/gmock.h>
@@ -161,6 +162,33 @@ TEST_F(DecisionsTest, AreOpenAgainWhenTheHostRefuses)
     EXPECT_NE(decisions.states().at(id).problem, "");
     decisions.deny(id);
     untilSaid("refused");
+}
+
+TEST_F(DecisionsTest, CanBeMadeAgainWhenTheyNeverArrived)
+{
+    begin(asks(1, "Bash", R"({"command":"ls"})") + "< never\n");
+    const std::string id = request();
+    Composer composer(client, saved.database());
+    composer.show(std::make_shared<const SessionEntry>(
+        SessionEntry{.id = "one", .target = host.session(), .isLive = true, .group = SessionEntry::Group::Working}));
+    composer.text = "Then write a test";
+    host.daemon().signal(SIGSTOP); // it takes connections, and reads nothing
+    composer.press();
+    decisions.allow(id);
+    window.passTime(5s);
+    std::promise<void> connected;
+    thread->post([&] { connected.set_value(); });
+    connected.get_future().wait();
+    host.crash();
+    until([&] { return composer.isUnconfirmed() && phase(id) == Phase::Unconfirmed; });
+
+    host.serve();
+    composer.check();
+    decisions.check(id);
+    until([&] { return !composer.isUnconfirmed() && phase(id) == Phase::Open; });
+    EXPECT_EQ(composer.text(), "Then write a test");
+    EXPECT_NE(composer.notice(), "");
+    EXPECT_NE(decisions.states().at(id).problem, "");
 }
 
 // Beside an agent that waits for a decision, so that its turn goes on.
