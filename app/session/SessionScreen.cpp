@@ -33,7 +33,8 @@ void SessionScreen::open(SessionEntryPointer session)
     auto opened = conversations_.open(session->target);
     conversation_ = opened ? *opened : nullptr;
     update(std::move(session));
-    composer.say(opened ? "" : openingText(opened.error()));
+    if (!opened)
+        composer.say(openingText(opened.error()));
     follow();
 }
 
