@@ -84,6 +84,8 @@ void App::open(std::string session)
 
 void App::tryAgain()
 {
+    if (computer_.isAbsent())
+        client_.post([helper = helper_] { helper->host->start(); }); // the last one may have failed
     computer_.tryAgain();
 }
 
