@@ -55,7 +55,9 @@ void ReplyText::setReply(const Reply& reply)
 {
     if (reply == reply_)
         return;
-    hasCaret_ &= reply.isBeingWritten() == reply_.isBeingWritten(); // in another text it means nothing
+    const Blocks& blocks = reply.blocks();
+    hasCaret_ &= reply.isBeingWritten() == reply_.isBeingWritten() && caret_.block < blocks.size()
+        && caret_.offset <= sizeOf(*blocks[caret_.block]); // in another text it means nothing
     reply_ = reply;
     hovered_ = focused_ = {};
     takeReply();

@@ -163,6 +163,17 @@ TEST_F(ReplyTextTest, WorksWithoutAMouse)
     EXPECT_EQ(opened, QStringList("https://example.org"));
 }
 
+TEST_F(ReplyTextTest, ForgetsItsCaretInAShorterText)
+{
+    click(at("last"), 1);
+    reply.setFocus(false);
+    reply.setReply(Reply::read("Short"));
+    settle(window);
+    reply.forceActiveFocus(Qt::TabFocusReason);
+    press(QKeySequence::SelectNextWord);
+    EXPECT_EQ(selected(), "Short");
+}
+
 TEST_F(ReplyTextTest, KnowsWhereALineStandsThoughWhatIsAboveWasNeverLaidOut)
 {
     std::string text;
