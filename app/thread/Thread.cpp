@@ -305,7 +305,8 @@ void Thread::fold(std::size_t from, std::int64_t now)
             folding.closeSteps(false);
             ThreadRow row{.id = item->id, .kind = Kind::Request, .item = item};
             std::vector<ConversationItemPointer> asked;
-            if (const auto tool = tools_.find(item->toolId); tool != tools_.end())
+            const auto tool = tools_.find(item->toolId);
+            if (tool != tools_.end() && tool->second.request == place) // of several for one step, the last has it
                 for (const std::size_t step : tool->second.steps)
                     asked.push_back(items_[step]);
             row.steps = content::stepsOf(asked, folding.stepsBefore(row.id));
