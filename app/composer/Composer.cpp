@@ -81,9 +81,12 @@ Task<> Composer::save()
 {
     if (session_())
         drafts_[session_()->id].keep(text());
+    std::vector<DraftWriter*> writers; // others may come meanwhile
     for (auto& [session, draft] : drafts_)
         if (draft.isRead)
-            (void)co_await outcome(draft.writer->saved());
+            writers.push_back(&*draft.writer);
+    for (DraftWriter* const writer : writers)
+        (void)co_await outcome(writer->saved());
 }
 
 void Composer::show(SessionEntryPointer session)
